@@ -1,0 +1,3 @@
+#include "base/foundation/logger.h"
+
+namespace zorv {}

@@ -1,0 +1,67 @@
+# What every folder of the tree has in common. File names decide what a source is:
+#
+#   NAME.cpp               part of the folder's library
+#   NAME_test.cpp          a test program, started on a private host
+#   NAME_threads_test.cpp  the same, and run under ThreadSanitizer as well
+#   NAME_domain_test.cpp   a test program, started beside a live domain
+#   fuzz.cpp               the folder's fuzz target; its corpus/ is replayed as a test
+#   main.cpp               left to the folder itself
+
+# velmora_library(TARGET [USES other-folders ...] [LIBRARIES outside-libraries ...])
+function(velmora_library target)
+  cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
+  list(FILTER sources EXCLUDE REGEX "(_test|/fuzz|/main)\\.cpp$")
+  add_library(${target} STATIC ${sources})
+  target_link_libraries(${target} PUBLIC ${ARG_USES} ${ARG_LIBRARIES} Threads::Threads)
+  velmora_tests(${target})
+  velmora_fuzz(${target})
+endfunction()
+
+# Adds the folder's test programs; `TARGET_tests` builds all of them.
+function(velmora_tests target)
+  if(VELMORA_FUZZ)
+    return()
+  endif()
+  add_custom_target(${target}_tests)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  foreach(source ${tests})
+    get_filename_component(name ${source} NAME_WE)
+    set(program ${target}_${name})
+    add_executable(${program} ${source})
+    target_link_libraries(${program} PRIVATE ${target} ${ARGN} GTest::gmock GTest::gtest_main)
+    add_dependencies(${target}_tests ${program})
+    set(host private-host)
+    set(labels unit)
+    if(name MATCHES "_domain_test$")
+      set(host with-domain)
+      set(labels domain)
+    elseif(name MATCHES "_threads_test$")
+      set(labels unit threads)
+    endif()
+    add_test(NAME ${folder}/${name}
+             COMMAND ${PROJECT_SOURCE_DIR}/tests/${host} $<TARGET_FILE:${program}>)
+    set_tests_properties(${folder}/${name} PROPERTIES LABELS "${labels}" TIMEOUT 300)
+  endforeach()
+endfunction()
+
+function(velmora_fuzz target)
+  if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/fuzz.cpp)
+    return()
+  endif()
+  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  add_executable(${target}_fuzz fuzz.cpp)
+  target_link_libraries(${target}_fuzz PRIVATE ${target})
+  if(VELMORA_FUZZ)
+    target_link_options(${target}_fuzz PRIVATE -fsanitize=fuzzer)
+  else()
+    # Without the fuzzer the program reads the kept inputs once each.
+    target_sources(${target}_fuzz PRIVATE ${PROJECT_SOURCE_DIR}/tests/replay.cpp)
+    add_dependencies(${target}_tests ${target}_fuzz)
+    add_test(NAME ${folder}/corpus
+             COMMAND ${PROJECT_SOURCE_DIR}/tests/private-host $<TARGET_FILE:${target}_fuzz>
+                     ${CMAKE_CURRENT_SOURCE_DIR}/corpus)
+    set_tests_properties(${folder}/corpus PROPERTIES LABELS unit TIMEOUT 300)
+  endif()
+endfunction()
