@@ -7,6 +7,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,6 +34,18 @@ public:
     bool keyExists(std::string_view key) const;
 
     void setProperty(std::string_view key, std::string_view value);
+
+    void load(const std::string& path);
+
+private:
+    struct LessIgnoringCase {
+        bool operator()(const std::string& a, const std::string& b) const {
+            return strcasecmp(a.c_str(), b.c_str()) < 0;
+        }
+    };
+
+    mutable std::mutex m_mutex;
+    std::map<std::string, std::string, LessIgnoringCase> m_values;
 };
 
 // The process's one configuration, loaded on first use.
