@@ -1,0 +1,168 @@
+#include "base/foundation/text.h"
+
+#include <fnmatch.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+
+#include "safe/text.h"
+
+namespace zorv {
+
+namespace {
+
+constexpr std::string_view BLANKS = " \t\n\r\v\f";
+
+constexpr char toUpper(char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; }
+constexpr char toLower(char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; }
+constexpr bool sameIgnoringCase(char a, char b) { return toLower(a) == toLower(b); }
+
+template <class IsDelimiter>
+std::vector<std::string> split(std::string_view text, bool keepEmpty, IsDelimiter isDelimiter) {
+    std::vector<std::string> pieces;
+    size_t start = 0;
+    for (size_t i = 0; i <= text.size(); ++i) {
+        if (i < text.size() && !isDelimiter(i)) continue;
+        if (keepEmpty || i > start) pieces.emplace_back(text.substr(start, i - start));
+        start = i + 1;
+    }
+    return pieces;
+}
+
+}  // namespace
+
+std::string VS(const char* format, ...) {
+    char buffer[512];
+    va_list arguments;
+    va_start(arguments, format);
+    va_list again;
+    va_copy(again, arguments);
+    const int length = vsnprintf(buffer, sizeof buffer, format, arguments);
+    va_end(arguments);
+
+    std::string text;
+    if (length >= 0 && static_cast<size_t>(length) < sizeof buffer) {
+        text.assign(buffer, length);
+    } else if (length >= 0) {
+        text.resize(length);
+        vsnprintf(text.data(), text.size() + 1, format, again);
+    }
+    va_end(again);
+    return text;
+}
+
+std::string upper(std::string_view text) {
+    std::string result(text);
+    std::ranges::transform(result, result.begin(), toUpper);
+    return result;
+}
+
+std::string lower(std::string_view text) {
+    std::string result(text);
+    std::ranges::transform(result, result.begin(), toLower);
+    return result;
+}
+
+std::u16string upperWide(std::u16string_view text) {
+    std::u16string result(text);
+    for (char16_t& unit : result)
+        if (unit >= u'a' && unit <= u'z') unit -= u'a' - u'A';
+    return result;
+}
+
+std::string trim(std::string_view text) {
+    const size_t first = text.find_first_not_of(BLANKS);
+    if (first == std::string_view::npos) return {};
+    return std::string(text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
+}
+
+bool equalNoCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, sameIgnoringCase);
+}
+
+bool startsWith(std::string_view text, std::string_view prefix, Case match) {
+    return match == Case::exact ? text.starts_with(prefix)
+                                : equalNoCase(text.substr(0, prefix.size()), prefix);
+}
+
+bool containsNoCase(std::string_view text, std::string_view part) {
+    return part.empty() || !std::ranges::search(text, part, sameIgnoringCase).empty();
+}
+
+bool StringCaseLessThan::operator()(std::string_view a, std::string_view b) const {
+    const auto rank = [](char c) { return static_cast<unsigned char>(toLower(c)); };
+    return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
+}
+
+bool matchesAnyPattern(const std::vector<std::string>& patterns, std::string_view text,
+                       Case match) {
+    const std::string value(text);
+    const int flags = match == Case::ignored ? FNM_CASEFOLD : 0;
+    return std::ranges::any_of(patterns, [&](const std::string& pattern) {
+        return fnmatch(pattern.c_str(), value.c_str(), flags) == 0;
+    });
+}
+
+std::vector<std::string> tokenize(std::string_view text, std::string_view delimiters) {
+    return split(text, false,
+                 [&](size_t i) { return delimiters.find(text[i]) != std::string_view::npos; });
+}
+
+std::vector<std::string> splitAny(std::string_view text, std::string_view delimiters) {
+    return split(text, true,
+                 [&](size_t i) { return delimiters.find(text[i]) != std::string_view::npos; });
+}
+
+std::vector<std::string> splitChar(std::string_view text, char delimiter) {
+    return splitAny(text, {&delimiter, 1});
+}
+
+std::vector<std::string> splitEscaped(std::string_view text, std::string_view delimiters,
+                                      bool keepEmpty) {
+    if (text.empty()) return {};
+    return split(text, keepEmpty, [&](size_t i) {
+        return delimiters.find(text[i]) != std::string_view::npos &&
+               (i == 0 || text[i - 1] != '\\');
+    });
+}
+
+std::string substringBefore(std::string_view text, std::string_view separator) {
+    return std::string(text.substr(0, text.find(separator)));
+}
+
+uint32_t strToUInt(std::string_view text) {
+    return static_cast<uint32_t>(strtoul(std::string(text).c_str(), nullptr, 0));
+}
+
+int64_t stringToInt64(std::string_view text) {
+    return strtoll(std::string(text).c_str(), nullptr, 10);
+}
+
+std::string intToString(int number, int base) {
+    return base == 16 || base == 8 ? uintToString(number, base) : std::to_string(number);
+}
+
+std::string uintToString(unsigned number, int base) { return uint64ToString(number, base); }
+
+std::string uint64ToString(uint64_t number, int base) {
+    char digits[24];
+    const auto end = std::to_chars(std::begin(digits), std::end(digits), number,
+                                   base == 16 || base == 8 ? base : 10);
+    return {digits, end.ptr};
+}
+
+std::string boolToString(bool value) { return value ? "true" : "false"; }
+
+std::string timeToString(time_t time) {
+    char buffer[64];
+    if (!ctime_r(&time, buffer)) return "ctime_r failed";
+    return trim(buffer);
+}
+
+bool isPrintable(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return IsPrintChar(c); });
+}
+
+}  // namespace zorv
