@@ -7,27 +7,38 @@
 #pragma once
 
 #include <atomic>
+#include <cstdarg>
 #include <cstddef>
+#include <map>
 #include <string>
 #include <string_view>
 
 namespace zorv {
 
 // Below its level a call costs a relaxed read and a branch, and formats nothing.
-#define LOG(category, severity, ...)                                                          \
-    do {                                                                                      \
-        if ((category).isLevelEnabled(::zorv::Logger::severity))                              \
-            (category).logger().log(::zorv::Logger::severity, __FILE__, __LINE__, __func__,   \
-                                    __VA_ARGS__);                                             \
+#define LOG(category, severity, ...)                                                        \
+    do {                                                                                    \
+        if ((category).isLevelEnabled(::zorv::Logger::severity))                            \
+            (category).logger().log(::zorv::Logger::severity, __FILE__, __LINE__, __func__, \
+                                    __VA_ARGS__);                                           \
     } while (false)
 
 // The same with ": " and the system's text for the errno value after the message.
-#define LOG_ERRNO(category, severity, error, ...)                                             \
-    do {                                                                                      \
-        if ((category).isLevelEnabled(::zorv::Logger::severity))                              \
-            (category).logger().logErrno(::zorv::Logger::severity, (error), __FILE__,         \
-                                         __LINE__, __func__, __VA_ARGS__);                    \
+#define LOG_ERRNO(category, severity, error, ...)                                               \
+    do {                                                                                        \
+        if ((category).isLevelEnabled(::zorv::Logger::severity))                                \
+            (category).logger().logErrno(::zorv::Logger::severity, (error), __FILE__, __LINE__, \
+                                         __func__, __VA_ARGS__);                                \
     } while (false)
+
+// What can be set for a category; -1 takes over the parent's.
+struct LoggerSettings {
+    int level = -1;
+    int ringLevel = -1;
+    int facility = -1;
+    // Source file (1), line (2) and function (4) in every line.
+    int showMore = -1;
+};
 
 class Logger final {
 public:
@@ -37,6 +48,10 @@ public:
     // Loggers live until the process ends.
     static Logger& GetLogger(std::string_view name);
     static Logger& GetThreadPrivateLogger(std::string_view name) { return GetLogger(name); }
+
+    // Sets the categories named in `settings` (the empty name is the root) and lets all others
+    // inherit. What the root's settings leave open stays as it is.
+    static void configure(const std::map<std::string, LoggerSettings>& settings);
 
     // A short text in every line that this thread writes. Returns the one before.
     static std::string setThreadTag(const char* tag);
@@ -60,17 +75,23 @@ private:
     friend class LoggerRegistry;
 
     Logger(std::string name, Logger* parent);
+    void inherit();
+    void write(LogLevel level, std::string_view category, const int* error, const char* file,
+               int line, const char* function, const char* format, va_list arguments);
 
-    std::string m_name;
-    std::string m_displayName;
-    Logger* m_parent;
-    // The lower one of what reaches the log and what reaches the memory ring, inheritance
-    // included. Reconfiguration keeps it up to date.
+    const std::string m_name;
+    const std::string m_displayName;
+    Logger* const m_parent;
+
+    // What was set for this logger itself; guarded by the registry.
+    LoggerSettings m_own;
+
+    // What holds for it, inheritance included. The threshold is the lower one of the two levels.
     std::atomic<int> m_threshold{INFO};
-    std::atomic<int> m_level{-1};
-    std::atomic<int> m_ringLevel{-1};
-    std::atomic<int> m_facility{-1};
-    std::atomic<int> m_showMore{-1};
+    std::atomic<int> m_level{INFO};
+    std::atomic<int> m_ringLevel{INFO};
+    std::atomic<int> m_facility{0};
+    std::atomic<int> m_showMore{0};
 };
 
 inline Logger& getLogger(std::string_view name, bool diag = false) {
