@@ -1,0 +1,29 @@
+// Questions to DNS: answered from the cache, else by the first server that can.
+#pragma once
+
+#include <string_view>
+
+#include "base/dns/records.h"
+#include "safe/deadline.h"
+
+namespace zorv {
+
+enum class CacheUse : bool { bypass, read };
+
+// Of a host with several addresses, `yes` leaves only the first one that accepts connections; when
+// none does, all of them stay.
+enum class RouteCheck : bool { no, yes };
+
+// The addresses of a host name.
+HostentPtr queryHost(std::string_view name, RouteCheck routeCheck,
+                     Deadline deadline = Deadline::never(), CacheUse cache = CacheUse::read);
+
+// The name of a dotted IPv4 address; null when it has none.
+HostentPtr queryPtr(std::string_view address, Deadline deadline = Deadline::never(),
+                    CacheUse cache = CacheUse::read);
+
+// The servers of a service, "_ldap._tcp.example.com", in the order of the answer.
+SrvRecordsPtr querySrvRecords(std::string_view name, Deadline deadline = Deadline::never(),
+                              CacheUse cache = CacheUse::read);
+
+}  // namespace zorv

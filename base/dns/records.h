@@ -1,0 +1,37 @@
+// What DNS says about names.
+//
+// Look-ups that return one of the pointers below have three answers and a failure:
+//
+//   null                         there is no such name
+//   no addresses, or no records  the name exists, but has none of these
+//   anything else                found
+//   an exception                 nobody could answer: DNSUnavailableException, or TimeoutException
+//                                when the caller's deadline came first
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace zorv {
+
+struct Hostent {
+    std::string name;
+    std::vector<std::string> aliases;
+    std::vector<std::string> addresses;  // dotted IPv4 texts
+};
+using HostentPtr = std::shared_ptr<const Hostent>;
+
+struct SrvRecord {
+    std::string target;
+    uint16_t port = 0;
+    uint16_t priority = 0;
+    uint16_t weight = 0;
+    // Those that the server sent along; often none.
+    std::vector<std::string> addresses;
+};
+using SrvRecords = std::vector<SrvRecord>;
+using SrvRecordsPtr = std::shared_ptr<const SrvRecords>;
+
+}  // namespace zorv
