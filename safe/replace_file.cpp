@@ -51,16 +51,17 @@ void FileReplacement::discard() {
     unlink(m_temporary.c_str());
 }
 
-int FileReplacement::open(const std::string& path, const Attributes& attributes) {
+int FileReplacement::open(const std::string& path, const Attributes& attributes,
+                          std::string_view mark) {
     discard();
     m_path = path;
-    m_temporary = path + ".XXXXXX";
+    m_temporary = path + std::string(mark) + ".XXXXXX";
     m_descriptor = mkostemp(m_temporary.data(), O_CLOEXEC);
     if (m_descriptor < 0) return errno;
 
     const std::string label = attributes.label.empty() ? labelOf(path) : attributes.label;
-    const bool owned = attributes.owner != static_cast<uid_t>(-1) ||
-                       attributes.group != static_cast<gid_t>(-1);
+    const bool owned =
+        attributes.owner != static_cast<uid_t>(-1) || attributes.group != static_cast<gid_t>(-1);
     int error = 0;
     // The mode comes last, since a change of owner clears the set-user-id bits.
     if (owned && fchown(m_descriptor, attributes.owner, attributes.group) != 0) error = errno;

@@ -29,8 +29,9 @@ public:
     ~FileReplacement();
 
     // Each step returns 0 or an errno value; after a failure the file at `path` is as it was.
-    // `open` makes an empty temporary file beside `path`, already with its attributes.
-    int open(const std::string& path, const Attributes& attributes);
+    // `open` makes an empty temporary file beside `path`, already with its attributes. Its name is
+    // `path`, `mark`, "." and six characters; the mark is for whoever cleans up after a crash.
+    int open(const std::string& path, const Attributes& attributes, std::string_view mark = {});
     int write(std::string_view bytes);
     // Writes to the disk and renames. With `overwrite` false, EEXIST when `path` exists.
     int commit(bool overwrite = true);
