@@ -1,0 +1,29 @@
+// Connecting, sending and receiving with an end to every wait. Nothing here throws.
+#pragma once
+
+#include <netinet/in.h>
+#include <sys/types.h>
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+#include "safe/deadline.h"
+
+namespace zorv {
+
+// 0, ETIME when the deadline passed, else the errno value of the failure.
+int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline);
+
+// What these return when the deadline passed; errno is ETIME then.
+constexpr ssize_t IO_TIMED_OUT = -2;
+
+// Each makes one transfer and returns its size, or -1 with errno. 0 from reading: the peer has
+// closed. A peer that is gone raises no SIGPIPE.
+ssize_t readWithTimeout(int socket, void* buffer, size_t size, Deadline deadline);
+ssize_t writeWithTimeout(int socket, std::string_view bytes, Deadline deadline);
+
+// The other side as "10.1.2.3:389"; empty when there is none.
+std::string getPeerName(int socket);
+
+}  // namespace zorv

@@ -1,0 +1,122 @@
+// The buffer through which binary messages are built and read: DNS, SMB, NTLM, NDR, security
+// descriptors. Reads and writes happen at a cursor that they move on.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/foundation/logger.h"
+
+namespace zorv {
+
+class NetBuf final {
+public:
+    enum class ByteOrder : int { big = 0, little = 1 };
+
+    // Empty, to be written; little-endian, without alignment.
+    NetBuf() = default;
+    // A copy of `bytes`, to be read from their start.
+    explicit NetBuf(std::string_view bytes, ByteOrder order = ByteOrder::little);
+
+    // Takes over what `other` holds and leaves it empty.
+    void take(NetBuf& other);
+    // Empties the buffer and drops the link. Byte order and alignment stay.
+    void reset();
+
+    // All bytes, whatever the cursor. Valid until the next write.
+    std::string_view data() const { return m_bytes; }
+    size_t length() const { return m_bytes.size(); }
+    size_t capacity() const { return m_capacity; }
+    size_t cursor() const { return m_cursor; }
+
+    // These return what was set before.
+    ByteOrder setByteOrder(ByteOrder order);
+    // A power of two. After each item the cursor moves on to the next multiple of it.
+    size_t setAlignment(size_t alignment);
+    // Up to the capacity. Writing behind the data fills the gap with zeros.
+    size_t setCursor(size_t offset);
+    // Cuts the data, or adds zeros. A cursor beyond the new end is moved there.
+    size_t setLength(size_t length);
+
+    // Reads. Past the end of the data they throw NetBufException, rc 3, and move nothing.
+    uint8_t getUint8();
+    uint16_t getUint16();
+    uint32_t getUint32();
+    // Two 32-bit values, the low one first in either byte order.
+    uint64_t getUint64();
+    // Valid until the next write.
+    std::string_view getBytes(size_t count);
+    std::string getByteString(size_t count) { return std::string(getBytes(count)); }
+    // The text up to the next zero byte, which must be there; the cursor passes it.
+    std::string getString();
+
+    // Reads elsewhere; the cursor stays.
+    uint8_t getUint8At(size_t offset) const;
+    uint16_t getUint16At(size_t offset) const;
+    uint32_t getUint32At(size_t offset) const;
+    uint64_t getUint64At(size_t offset) const;
+    uint32_t getLastUint32() const;
+
+    // Writes. They return the offset at which the item begins.
+    size_t putUint8(uint8_t value);
+    size_t putUint16(uint16_t value);
+    size_t putUint32(uint32_t value);
+    size_t putUint64(uint64_t value);
+    // No bytes write nothing, not even padding.
+    size_t putBytes(std::string_view bytes);
+    size_t putString(std::string_view text, bool withTerminator);
+    size_t fill(uint8_t byte, size_t count);
+    // Zeros up to the next multiple of `boundary`.
+    void align(size_t boundary);
+    // Labels without compression, as DNS messages carry names. Throws BadDataException when the
+    // name or one of its labels is too long.
+    void putDNSName(std::string_view name);
+
+    // Writes elsewhere; the cursor stays.
+    void putUint8At(uint8_t value, size_t offset);
+    void putUint16At(uint16_t value, size_t offset);
+    void putUint32At(uint32_t value, size_t offset);
+    void putUint64At(uint64_t value, size_t offset);
+    void putBytesAt(std::string_view bytes, size_t offset);
+
+    // Chains a buffer behind this one, so that both go out as one message. `next` must outlive the
+    // link. Throws NetBufException, rc 2, when there is a link already.
+    void link(NetBuf& next);
+    void link(std::shared_ptr<NetBuf> next);
+    std::shared_ptr<NetBuf> unlink();
+
+    // The bytes of the whole chain, and those from the cursor on.
+    size_t chainLength() const;
+    size_t remainingLength() const;
+    std::string getRemainingBuf() const;
+    // The whole chain in one buffer, its cursor at the start.
+    NetBuf flatten() const;
+
+    void dump(Logger::LogLevel level) const;
+
+private:
+    static constexpr size_t CAPACITY_STEP = 4096;
+
+    size_t aligned(size_t offset) const { return (offset + m_alignment - 1) & ~(m_alignment - 1); }
+    // Moves the cursor past an item and returns where that began.
+    size_t pass(size_t size) { return std::exchange(m_cursor, aligned(m_cursor + size)); }
+
+    void requireOffset(size_t offset) const;
+    void requireCapacity(size_t offset, size_t size);
+    // Both check that an item of that size can stand there.
+    const char* itemAt(size_t offset, size_t size) const;
+    char* roomAt(size_t offset, size_t size);
+
+    std::string m_bytes;
+    size_t m_capacity = CAPACITY_STEP;
+    size_t m_cursor = 0;
+    size_t m_alignment = 1;
+    ByteOrder m_order = ByteOrder::little;
+    std::shared_ptr<NetBuf> m_next;
+};
+
+}  // namespace zorv
