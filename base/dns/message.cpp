@@ -1,0 +1,218 @@
+#include "base/dns/message.h"
+
+#include <sys/random.h>
+
+#include <algorithm>
+
+#include "base/foundation/bytes.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/text.h"
+#include "base/system/netaddr.h"
+
+namespace zorv {
+
+namespace {
+
+constexpr uint16_t CLASS_INTERNET = 1;
+constexpr uint16_t RECURSION_DESIRED = 0x0100;
+constexpr size_t HEADER_SIZE = 12;
+constexpr size_t MAX_NAME = 253;
+constexpr size_t MAX_LABEL = 63;
+// A name has 127 labels at most, and each pointer should bring a new one.
+constexpr int MAX_POINTERS = 127;
+
+uint16_t randomId() {
+    uint16_t id;
+    // Never less than asked for, and no failure once the system has started.
+    while (getrandom(&id, sizeof id, 0) != sizeof id) {
+    }
+    return id;
+}
+
+uint8_t byteAt(std::string_view message, size_t offset) {
+    if (offset >= message.size())
+        throw NetBufException("getDnsName - Attempt to access past end of data", 3);
+    return static_cast<uint8_t>(message[offset]);
+}
+
+void appendLabel(std::string& name, std::string_view label) {
+    if (!name.empty()) name += '.';
+    for (const char c : label) {
+        if (c == '.' || c == '\\') {
+            name += '\\';
+            name += c;
+        } else if (static_cast<uint8_t>(c) <= ' ' || c == '\x7f') {
+            name += VS("\\%03d", c);
+        } else {
+            name += c;
+        }
+    }
+}
+
+}  // namespace
+
+NetBuf encodeDnsQuestion(std::string_view name, DnsType type, bool recurse) {
+    NetBuf question;
+    question.setByteOrder(NetBuf::ByteOrder::big);
+    question.putUint16(randomId());
+    question.putUint16(recurse ? RECURSION_DESIRED : 0);
+    for (const uint16_t count : {1, 0, 0, 0}) question.putUint16(count);
+    question.putDNSName(name);
+    question.putUint16(static_cast<uint16_t>(type));
+    question.putUint16(CLASS_INTERNET);
+    return question;
+}
+
+std::string GetDnsName(std::string_view message, size_t& offset) {
+    std::string name;
+    size_t size = 0;
+    int pointers = 0;
+    size_t at = offset;
+    for (;;) {
+        const uint8_t length = byteAt(message, at++);
+        if (length >= 0xC0) {
+            const size_t target = (length & 0x3F) << 8 | byteAt(message, at++);
+            if (pointers == 0) offset = at;
+            if (++pointers > MAX_POINTERS)
+                throw BadDataException(VS("the DNS name '%s' never ends", name.c_str()), 0);
+            at = target;
+            continue;
+        }
+        if (length == 0) break;
+        if (length > MAX_LABEL) {
+            std::string label;
+            appendLabel(label, message.substr(at, length));
+            throw BadDataException(
+                VS("the length(%d) of label '%s' exceeds the DNS label size limit", length,
+                   label.c_str()),
+                0);
+        }
+        byteAt(message, at + length - 1);
+        appendLabel(name, message.substr(at, length));
+        at += length;
+        size += length + 1;
+        if (size > MAX_NAME + 1)
+            throw BadDataException(
+                VS("the length(%zu) of name '%s' exceeds the DNS name size limit", size - 1,
+                   name.c_str()),
+                0);
+    }
+    if (pointers == 0) offset = at;
+    return name;
+}
+
+DnsMessage::DnsMessage(NetBuf reply) : m_reply(std::move(reply)) {
+    m_reply.setByteOrder(NetBuf::ByteOrder::big);
+    m_reply.setCursor(0);
+    m_id = m_reply.getUint16();
+    m_flags = m_reply.getUint16();
+    if (!(m_flags & REPLY)) throw DADirException("DNS Header - Not a reply packet", 1);
+    const size_t questions = m_reply.getUint16();
+    const size_t answers = m_reply.getUint16();
+    const size_t authority = m_reply.getUint16();
+    const size_t additional = m_reply.getUint16();
+
+    size_t offset = m_reply.cursor();
+    for (size_t i = 0; i < questions; ++i) {
+        GetDnsName(m_reply.data(), offset);
+        offset += 2 * sizeof(uint16_t);  // type and class
+    }
+    m_questionsEnd = offset;
+    m_reply.setCursor(std::min(offset, m_reply.length()));
+
+    // Records may be cut anywhere then, and what is left is no answer.
+    if (isTruncated()) return;
+    m_answers = readRecords(answers);
+    readRecords(authority);
+    m_additional = readRecords(additional);
+}
+
+std::vector<DnsMessage::Record> DnsMessage::readRecords(size_t count) {
+    std::vector<Record> records;
+    while (count-- > 0) {
+        size_t offset = m_reply.cursor();
+        std::string name = GetDnsName(m_reply.data(), offset);
+        m_reply.setCursor(offset);
+        const uint16_t type = m_reply.getUint16();
+        const uint16_t dnsClass = m_reply.getUint16();
+        m_reply.getUint32();  // time to live
+        const size_t size = m_reply.getUint16();
+        const size_t data = m_reply.cursor();
+        m_reply.getBytes(size);
+        if (dnsClass == CLASS_INTERNET)
+            records.push_back({std::move(name), static_cast<DnsType>(type), data, size});
+    }
+    return records;
+}
+
+bool DnsMessage::answers(const NetBuf& question) const {
+    // A question has no pointers, so equal ones are equal bytes but for the case of letters; no
+    // length, type or class that is asked for is a letter.
+    return m_id == question.getUint16At(0) && m_questionsEnd == question.length() &&
+           equalNoCase(m_reply.data().substr(HEADER_SIZE, m_questionsEnd - HEADER_SIZE),
+                       question.data().substr(HEADER_SIZE));
+}
+
+std::string DnsMessage::nameIn(const Record& record, size_t skipped) const {
+    size_t offset = record.data + skipped;
+    std::string name = GetDnsName(m_reply.data(), offset);
+    if (offset != record.data + record.dataSize)
+        throw BadDataException(
+            VS("the DNS record of '%s' has a wrong length", record.name.c_str()));
+    return name;
+}
+
+std::string DnsMessage::addressIn(const Record& record) const {
+    NetAddr address;
+    address.init(NetAddr::IPv4, m_reply.data().data() + record.data, record.dataSize);
+    return address.toString();
+}
+
+Hostent DnsMessage::hostent() const {
+    Hostent host;
+    const auto addAlias = [&host](const std::string& name) {
+        if (!listContains(host.aliases, name, Case::exact)) host.aliases.push_back(name);
+    };
+    for (const Record& record : m_answers) {
+        switch (record.type) {
+            case DnsType::A:
+                addAlias(record.name);
+                if (host.name.empty()) host.name = record.name;
+                host.addresses.push_back(addressIn(record));
+                break;
+            case DnsType::CNAME:
+                addAlias(record.name);
+                host.name = nameIn(record);
+                break;
+            case DnsType::PTR:
+                host.name = nameIn(record);
+                break;
+            default:
+                break;
+        }
+    }
+    std::erase(host.aliases, host.name);
+    return host;
+}
+
+SrvRecords DnsMessage::srvRecords() const {
+    SrvRecords services;
+    for (const Record& record : m_answers) {
+        if (record.type != DnsType::SRV) continue;
+        constexpr size_t NUMBERS = 3 * sizeof(uint16_t);
+        SrvRecord service;
+        service.priority = m_reply.getUint16At(record.data);
+        service.weight = m_reply.getUint16At(record.data + 2);
+        service.port = m_reply.getUint16At(record.data + 4);
+        service.target = nameIn(record, NUMBERS);
+        services.push_back(std::move(service));
+    }
+    for (const Record& record : m_additional) {
+        if (record.type != DnsType::A) continue;
+        for (SrvRecord& service : services)
+            if (service.target == record.name) service.addresses.push_back(addressIn(record));
+    }
+    return services;
+}
+
+}  // namespace zorv

@@ -1,0 +1,66 @@
+// DNS messages, RFC 1035.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/dns/records.h"
+#include "base/system/netbuf.h"
+
+namespace zorv {
+
+enum class DnsType : uint16_t { A = 1, CNAME = 5, PTR = 12, SRV = 33 };
+
+// One question of the Internet class, ready to be sent, with an id that can't be guessed. Throws
+// BadDataException when `name` or one of its labels is too long.
+NetBuf encodeDnsQuestion(std::string_view name, DnsType type, bool recurse);
+
+// Reads the name at `offset` of a message, which moves behind it, and follows its pointers. Dots
+// and backslashes inside a label get a backslash in front, blanks and control characters become
+// "\DDD", as `dig` shows them. Throws NetBufException when the name runs out of the message, and
+// BadDataException when it is none.
+std::string GetDnsName(std::string_view message, size_t& offset);
+
+// A server's answer.
+class DnsMessage final {
+public:
+    // Throws NetBufException, BadDataException, or DADirException when it is no reply.
+    explicit DnsMessage(NetBuf reply);
+
+    uint16_t id() const { return m_id; }
+    int responseCode() const { return m_flags & 0xF; }
+    bool isTruncated() const { return m_flags & TRUNCATED; }
+    // Whether the id and the question are those of `question`.
+    bool answers(const NetBuf& question) const;
+
+    // The name at the end of a chain of aliases, those on the way, and the addresses. For an answer
+    // about an address its name.
+    Hostent hostent() const;
+    // The service records, with the addresses that came with them.
+    SrvRecords srvRecords() const;
+
+private:
+    enum Flags : uint16_t { REPLY = 0x8000, TRUNCATED = 0x0200 };
+
+    struct Record {
+        std::string name;
+        DnsType type;
+        size_t data;  // offset in the message
+        size_t dataSize;
+    };
+
+    std::vector<Record> readRecords(size_t count);
+    std::string nameIn(const Record& record, size_t skipped = 0) const;
+    std::string addressIn(const Record& record) const;
+
+    NetBuf m_reply;
+    uint16_t m_id;
+    uint16_t m_flags;
+    size_t m_questionsEnd;
+    std::vector<Record> m_answers;
+    std::vector<Record> m_additional;
+};
+
+}  // namespace zorv
