@@ -1,0 +1,189 @@
+#include "base/foundation/dn.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/foundation/exception.h"
+#include "base/foundation/hex.h"
+#include "base/foundation/text.h"
+#include "safe/text.h"
+
+namespace zorv::DN {
+
+namespace {
+
+constexpr std::string_view SPECIAL_IN_DN = "\\,+=\"\r<>#;\n()";
+constexpr std::string_view SPECIAL_IN_DN_OR_BLANK = " \\,+=\"\r<>#;\n()";
+constexpr std::string_view SPECIAL_IN_CANONICAL = "\\/";
+constexpr std::string_view SPECIAL_IN_FILTER = "\\*()";
+
+bool isOneOf(std::string_view set, char c) { return set.find(c) != std::string_view::npos; }
+
+std::string escape(std::string_view text, std::string_view special) {
+    std::string escaped;
+    for (const char c : text) {
+        if (isOneOf(special, c)) escaped += '\\';
+        escaped += c;
+    }
+    return escaped;
+}
+
+std::string unescape(std::string_view text, std::string_view special) {
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] != '\\') {
+            plain += text[i];
+        } else if (i + 1 < text.size() && isOneOf(special, text[i + 1])) {
+            plain += text[++i];
+        } else if (i + 2 < text.size() && IsXdigitChar(text[i + 1]) && IsXdigitChar(text[i + 2])) {
+            plain += hexToBytes(text.substr(i + 1, 2));
+            i += 2;
+        } else {
+            throw BadDataException("Invalid escape sequence " + std::string(text), 0);
+        }
+    }
+    return plain;
+}
+
+// The position of the comma behind the first component, or the end.
+size_t endOfComponent(std::string_view dn) {
+    size_t i = 0;
+    while (i < dn.size() && dn[i] != ',') i += dn[i] == '\\' ? 2 : 1;
+    return std::min(i, dn.size());
+}
+
+struct Component {
+    std::string type;
+    std::string_view value;
+
+    bool isDomain() const { return equalNoCase(type, "DC"); }
+};
+
+// Empty when the text is no DN.
+std::vector<Component> componentsOf(std::string_view dn) {
+    std::vector<Component> components;
+    while (!dn.empty()) {
+        const size_t end = endOfComponent(dn);
+        const size_t equals = dn.find('=');
+        if (equals >= end) return {};
+        components.push_back({trim(dn.substr(0, equals)), dn.substr(equals + 1, end - equals - 1)});
+        dn.remove_prefix(std::min(end + 1, dn.size()));
+    }
+    return components;
+}
+
+// Takes the domain components off the end. "DC=" further in front names DNS zones and their
+// records.
+std::string takeDomain(std::vector<Component>& components) {
+    std::string domain;
+    for (; !components.empty() && components.back().isDomain(); components.pop_back())
+        domain = std::string(components.back().value) + (domain.empty() ? "" : ".") + domain;
+    return domain;
+}
+
+std::string domainOfCanonical(std::string_view name) {
+    const size_t end = name.find_first_of("/=");
+    return end != std::string_view::npos && name[end] == '/' ? std::string(name.substr(0, end))
+                                                             : "";
+}
+
+}  // namespace
+
+std::string dnFromDomain(std::string_view domain) {
+    if (domain.empty()) return {};
+    return "DC=" + joinStrings(splitChar(domain, '.'), ",DC=");
+}
+
+std::string domainFromDN(std::string_view dn) {
+    auto components = componentsOf(dn);
+    std::string domain = takeDomain(components);
+    if (domain.empty()) domain = domainOfCanonical(dn);
+    if (domain.empty())
+        throw BadDataException("Malformed DN \"" + std::string(dn) + "\", missing DC= or /", 0);
+    return upper(domain);
+}
+
+std::string canonicalFromDN(std::string_view dn) {
+    const std::string plain = dnFromExtendedDN(dn);
+    auto components = componentsOf(plain);
+    std::string canonical = lower(takeDomain(components));
+    if (canonical.empty()) throw BadDataException("bad dn format " + std::string(dn), 0);
+    for (; !components.empty(); components.pop_back())
+        canonical += "/" + escapeCanonicalString(unescapeDNString(components.back().value));
+    return canonical;
+}
+
+bool isDN(std::string_view text) { return containsNoCase(text, "DC="); }
+
+bool isFakeObjDN(std::string_view dn) {
+    return dn.find("CN=Foreign User,CN=One Way Trust") != std::string_view::npos ||
+           dn.find("CN=AutoPrivateGroup,") != std::string_view::npos;
+}
+
+std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn) {
+    if (dn.starts_with('<') && dn.find(';') != std::string_view::npos) return std::string(dn);
+    return guid.toDN() + ";" + (sid.empty() ? "" : sid.toDN() + ";") + std::string(dn);
+}
+
+std::string dnFromExtendedDN(std::string_view text) {
+    const size_t end = text.rfind(">;");
+    return std::string(end == std::string_view::npos ? text : text.substr(end + 2));
+}
+
+std::string cnFromDn(std::string_view dn) {
+    const std::string_view component = dn.substr(0, endOfComponent(dn));
+    return std::string(component.substr(component.find('=') + 1));
+}
+
+std::string parent(std::string_view dn) {
+    const size_t end = endOfComponent(dn);
+    return std::string(end == dn.size() ? dn : dn.substr(end + 1));
+}
+
+std::string escapeDNString(std::string_view value) {
+    const size_t first = value.find_first_not_of(' ');
+    if (first == std::string_view::npos) return escape(value, " ");
+    const size_t end = value.find_last_not_of(' ') + 1;
+    return escape(value.substr(0, first), " ") +
+           escape(value.substr(first, end - first), SPECIAL_IN_DN) + escape(value.substr(end), " ");
+}
+
+std::string unescapeDNString(std::string_view value) {
+    return unescape(value, SPECIAL_IN_DN_OR_BLANK);
+}
+
+std::string escapeCanonicalString(std::string_view part) {
+    return escape(part, SPECIAL_IN_CANONICAL);
+}
+
+std::string unescapeCanonicalString(std::string_view part) {
+    return unescape(part, SPECIAL_IN_CANONICAL);
+}
+
+std::string escapeLDAPString(std::string_view value) { return escape(value, SPECIAL_IN_FILTER); }
+
+std::string unescapeLDAPString(std::string_view value) {
+    return unescape(value, SPECIAL_IN_FILTER);
+}
+
+std::string escapeLDAPFilter(std::string_view value) {
+    std::string escaped;
+    for (const char c : value) {
+        if (isOneOf(SPECIAL_IN_FILTER, c)) {
+            escaped += {'\\', c};
+        } else if (isOneOf(SPECIAL_IN_DN_OR_BLANK, c) || !IsPrintChar(c)) {
+            escaped += "\\" + bytesToHex({&c, 1});
+        } else {
+            escaped += c;
+        }
+    }
+    return escaped;
+}
+
+bool isEscaped(std::string_view text, size_t position) {
+    size_t backslashes = 0;
+    while (backslashes < position && text[position - backslashes - 1] == '\\') ++backslashes;
+    return backslashes % 2 == 1;
+}
+
+}  // namespace zorv::DN
