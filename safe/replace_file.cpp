@@ -18,16 +18,23 @@ std::string labelOf(const std::string& path) {
     return length > 0 ? std::string(label, length) : std::string();
 }
 
+// A wrong label is put right with restorecon; a value that was not written for its sake is lost.
+void setLabel(int descriptor, const std::string& label) {
+    if (!label.empty()) (void)fsetxattr(descriptor, LABEL_ATTRIBUTE, label.data(), label.size(), 0);
+}
+
 std::string folderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     if (slash == std::string::npos) return ".";
     return slash == 0 ? "/" : path.substr(0, slash);
 }
 
+// Makes a rename last. Where the folder can't be read, or its file system knows no such thing, the
+// system does so in its own time.
 int syncFolder(const std::string& path) {
     const int folder = open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder < 0) return errno;
-    const int error = fsync(folder) == 0 ? 0 : errno;
+    if (folder < 0) return errno == EACCES ? 0 : errno;
+    const int error = fsync(folder) == 0 || errno == EINVAL ? 0 : errno;
     close(folder);
     return error;
 }
@@ -59,19 +66,18 @@ int FileReplacement::open(const std::string& path, const Attributes& attributes,
     m_descriptor = mkostemp(m_temporary.data(), O_CLOEXEC);
     if (m_descriptor < 0) return errno;
 
-    const std::string label = attributes.label.empty() ? labelOf(path) : attributes.label;
     const bool owned =
         attributes.owner != static_cast<uid_t>(-1) || attributes.group != static_cast<gid_t>(-1);
     int error = 0;
     // The mode comes last, since a change of owner clears the set-user-id bits.
     if (owned && fchown(m_descriptor, attributes.owner, attributes.group) != 0) error = errno;
     if (!error && fchmod(m_descriptor, attributes.mode) != 0) error = errno;
-    if (!error && !label.empty() &&
-        fsetxattr(m_descriptor, LABEL_ATTRIBUTE, label.data(), label.size(), 0) != 0 &&
-        errno != ENOTSUP)
-        error = errno;
-    if (error) discard();
-    return error;
+    if (error) {
+        discard();
+        return error;
+    }
+    setLabel(m_descriptor, attributes.label.empty() ? labelOf(path) : attributes.label);
+    return 0;
 }
 
 int FileReplacement::write(std::string_view bytes) {

@@ -15,7 +15,7 @@ public:
         uid_t owner = static_cast<uid_t>(-1);
         gid_t group = static_cast<gid_t>(-1);
         // SELinux context; empty takes over that of the file that is replaced.
-        std::string label;
+        std::string label{};
     };
 
     // The attributes that the file at `path` has now, links followed; `otherwise` when there is
@@ -28,9 +28,10 @@ public:
     // Removes what was not committed.
     ~FileReplacement();
 
-    // Each step returns 0 or an errno value; after a failure the file at `path` is as it was.
-    // `open` makes an empty temporary file beside `path`, already with its attributes. Its name is
-    // `path`, `mark`, "." and six characters; the mark is for whoever cleans up after a crash.
+    // Each step returns 0 or an errno value; after a failure the file at `path` is as it was,
+    // unless the disk failed in the last moment, while the rename was written. `open` makes an
+    // empty temporary file beside `path`, already with its attributes. Its name is `path`, `mark`,
+    // "." and six characters; the mark is for whoever cleans up after a crash.
     int open(const std::string& path, const Attributes& attributes, std::string_view mark = {});
     int write(std::string_view bytes);
     // Writes to the disk and renames. With `overwrite` false, EEXIST when `path` exists.

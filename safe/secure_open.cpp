@@ -12,13 +12,24 @@ constexpr uid_t FIRST_UNTRUSTED_USER = 5;
 
 int resultOf(int error) {
     switch (error) {
-        case ENOENT: return SECURE_OPEN_MISSING;
-        case EACCES: return SECURE_OPEN_NO_PERMISSION;
-        case EINVAL: return SECURE_OPEN_INVALID;
-        case EEXIST: return SECURE_OPEN_EXISTS;
-        case EAGAIN: return SECURE_OPEN_WOULD_BLOCK;
-        case ELOOP: return SECURE_OPEN_SYMBOLIC_LINK;
-        default: return SECURE_OPEN_FAILED;
+        case ENOENT:
+            return SECURE_OPEN_MISSING;
+        case EACCES:
+            return SECURE_OPEN_NO_PERMISSION;
+        case EINVAL:
+            return SECURE_OPEN_INVALID;
+        case EEXIST:
+            return SECURE_OPEN_EXISTS;
+        case EAGAIN:
+            return SECURE_OPEN_WOULD_BLOCK;
+        case ELOOP:
+            return SECURE_OPEN_SYMBOLIC_LINK;
+        // What writing to a directory, and to a FIFO that nobody reads, gives.
+        case EISDIR:
+        case ENXIO:
+            return SECURE_OPEN_NOT_REGULAR;
+        default:
+            return SECURE_OPEN_FAILED;
     }
 }
 
@@ -54,7 +65,8 @@ int openForWriting(const char* path, mode_t mode, WriteMode how, int relaxed, in
             [[fallthrough]];
         case WriteMode::create:
             return SecureOpen(path, O_WRONLY | O_CREAT | O_EXCL, mode, relaxed, result);
-        default: return SecureOpen(path, O_WRONLY | O_CREAT | O_APPEND, mode, relaxed, result);
+        default:
+            return SecureOpen(path, O_WRONLY | O_CREAT | O_APPEND, mode, relaxed, result);
     }
 }
 

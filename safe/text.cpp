@@ -58,7 +58,9 @@ int IsUpperChar(int c) { return c >= 'A' && c <= 'Z'; }
 int IsGraphChar(int c) { return c > 32 && c < 127; }
 int IsPrintChar(int c) { return c >= 32 && c < 127; }
 int IsPunctChar(int c) { return IsGraphChar(c) && !IsAlnumChar(c); }
-int IsXdigitChar(int c) { return IsDigitChar(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
+int IsXdigitChar(int c) {
+    return IsDigitChar(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
 int SafeToUpper(int c) { return IsLowerChar(c) ? c - 'a' + 'A' : c; }
 int SafeToLower(int c) { return IsUpperChar(c) ? c - 'A' + 'a' : c; }
 

@@ -23,8 +23,9 @@ int waitFor(int descriptor, short events, Deadline deadline) {
 }
 
 int IOWait(int descriptor, int seconds, short events) {
-    return waitFor(descriptor, events,
-                   seconds < 0 ? Deadline::never() : Deadline::after(std::chrono::seconds(seconds)));
+    return waitFor(
+        descriptor, events,
+        seconds < 0 ? Deadline::never() : Deadline::after(std::chrono::seconds(seconds)));
 }
 
 int SendWait(int descriptor, int seconds) { return IOWait(descriptor, seconds, POLLOUT); }
