@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "safe/deadline.h"
 
@@ -25,5 +26,15 @@ ssize_t writeWithTimeout(int socket, std::string_view bytes, Deadline deadline);
 
 // The other side as "10.1.2.3:389"; empty when there is none.
 std::string getPeerName(int socket);
+
+// Both try all TCP ports of a dotted IPv4 address at once.
+
+// 0 as soon as one of them accepts, or when there are none to try; else an errno value, ETIMEDOUT
+// when the deadline passed. A refusal is no answer: firewalls send it for hosts that are gone.
+int CheckIPAliveWithTimeout(const std::string& ip, const std::vector<int>& ports,
+                            Deadline deadline);
+// Those that accept before the deadline, in the order given.
+std::vector<int> CheckGoodPort(const std::string& ip, const std::vector<int>& ports,
+                               Deadline deadline);
 
 }  // namespace zorv

@@ -1,87 +1,81 @@
-// Peers that answer, refuse, stall, close, and one that cannot be reached in time.
 #include "base/system/netif.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/time.h>
-#include <unistd.h>
 
 #include <thread>
 
-#include "base/foundation/exception.h"
+#include "base/system/test_peer.h"
 
 using namespace std::chrono_literals;
+using testing::HasSubstr;
 
 namespace zorv {
 
-// A socket on a free port of the loopback interface.
-class Peer final {
-public:
-    explicit Peer(int type, int backlog = 5) : m_socket(socket(AF_INET, type | SOCK_CLOEXEC, 0)) {
-        m_address.sin_family = AF_INET;
-        m_address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof m_address;
-        if (bind(m_socket, as(m_address), size) != 0 ||
-            getsockname(m_socket, as(m_address), &size) != 0 ||
-            (type == SOCK_STREAM && listen(m_socket, backlog) != 0))
-            throwSystemError("peer");
-    }
-    Peer(const Peer&) = delete;
-    ~Peer() { close(m_socket); }
-
-    NetAddr address() const {
-        NetAddr address;
-        address.init(m_address.sin_addr, ntohs(m_address.sin_port));
-        return address;
-    }
-    int accept() const { return ::accept4(m_socket, nullptr, nullptr, SOCK_CLOEXEC); }
-    int socket_() const { return m_socket; }
-
-private:
-    static sockaddr* as(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
-
-    int m_socket;
-    sockaddr_in m_address{};
-};
-
-// How a call ended, and when.
-struct Outcome {
-    int rc = 0;
-    std::string text;
-    std::chrono::milliseconds took{};
-};
-
+// What the call throws: its code, and the system's text for it behind the message.
 template <class Action>
-static Outcome outcomeOf(Action action) {
-    Outcome outcome;
-    const auto start = std::chrono::steady_clock::now();
+static int failureOf(Action action, std::string_view message) {
     try {
         action();
     } catch (const BSDSocketsException& e) {
-        outcome.rc = e.rc();
-        outcome.text = e.what();
+        EXPECT_EQ(e.what(), std::string(message) + ": " + safeStrerror(e.rc()));
+        return e.rc();
     }
-    outcome.took = std::chrono::duration_cast<std::chrono::milliseconds>(
-        std::chrono::steady_clock::now() - start);
-    return outcome;
+    return 0;
 }
 
-TEST(BSDSockets, ExchangesMessages) {
-    const Peer peer(SOCK_STREAM);
+// A client that waits 100 ms for everything.
+class Sockets : public testing::Test {
+protected:
+    static constexpr auto LIMIT = 100ms;
+
+    Sockets() {
+        client.setConnectTimeout(LIMIT);
+        client.setSendTimeout(LIMIT);
+        client.setRecvTimeout(LIMIT);
+    }
+    ~Sockets() override {
+        if (server != -1) close(server);
+    }
+
+    void connect() {
+        client.connect(peer.address(), SOCK_STREAM);
+        server = peer.accept();
+    }
+
+    // The call fails with that code, neither before the limit nor much later.
+    template <class Action>
+    void expectTimeOut(Action action, std::string_view message) {
+        const auto took = timeOf([&] { EXPECT_EQ(failureOf(action, message), ETIME); });
+        EXPECT_GE(took, LIMIT);
+        EXPECT_LT(took, 10 * LIMIT);
+    }
+
+    char buffer[100];
+    TestPeer peer{SOCK_STREAM};
     BSDSockets client;
-    client.connect(peer.address(), SOCK_STREAM);
-    const int server = peer.accept();
+    int server = -1;
+};
+
+constexpr const char* TIMED_OUT_READ =
+    "BSDSockets::recv - Failed to received data from the socket (ret=-2)!!";
+
+TEST_F(Sockets, ExchangeMessages) {
+    connect();
+    client.setSendTimeout(10s);
+    client.setRecvTimeout(10s);
     // More than the sockets' buffers hold.
     const std::string request(1'000'000, 'q');
     std::string received;
     std::thread reader([&] {
-        char buffer[65536];
-        while (received.size() < request.size()) {
-            const ssize_t n = read(server, buffer, sizeof buffer);
-            if (n <= 0) break;
-            received.append(buffer, static_cast<size_t>(n));
-        }
+        char part[65536];
+        for (ssize_t n;
+             received.size() < request.size() && (n = read(server, part, sizeof part)) > 0;)
+            received.append(part, static_cast<size_t>(n));
         EXPECT_EQ(write(server, "answer", 6), 6);
     });
     NetBuf message(request.substr(0, 10));
@@ -94,7 +88,128 @@ TEST(BSDSockets, ExchangesMessages) {
     NetBuf answer;
     EXPECT_EQ(client.recv(answer), 6u);
     EXPECT_EQ(answer.getByteString(6), "answer");
-    close(server);
+}
+
+TEST_F(Sockets, TellWhyThereIsNoConnection) {
+    const auto connectTo = [&](const NetAddr& address) {
+        return [&] { client.connect(address, SOCK_STREAM); };
+    };
+    const char* failed = "BSDSockets::connect - connection to 127.0.0.1 failed.";
+
+    const SilentPort silent;
+    expectTimeOut(connectTo(silent.peer().address()), failed);
+    EXPECT_TRUE(client.isClosed());
+
+    NetAddr ipv6;
+    EXPECT_THROW(ipv6.init(NetAddr::IPv6, "::1"), BadDataException);
+    EXPECT_EQ(failureOf(connectTo(ipv6), "BSDSockets::connect - Unsupported IPv6 Connection!!"),
+              EAFNOSUPPORT);
+
+    connect();
+    EXPECT_EQ(failureOf(connectTo(peer.address()),
+                        "BSDSOckets::connect - Socket Already open (fd=" +
+                            std::to_string(client.getSocket()) + "). Close it first"),
+              EALREADY);
+    client.send("still open");
+    EXPECT_EQ(read(server, buffer, sizeof buffer), 10);
+
+    client.disconnect();
+    peer.hangUp();
+    EXPECT_EQ(failureOf(connectTo(peer.address()), failed), ECONNREFUSED);
+    EXPECT_TRUE(client.isClosed());
+    EXPECT_EQ(
+        failureOf([&] { client.send("x"); }, "BSDSockets::send - The socket is not connected!!"),
+        ENOTCONN);
+    EXPECT_EQ(failureOf([&] { client.recv(buffer, 1); },
+                        "BSDSockets::recv - The socket is not connected!!"),
+              ENOTCONN);
+}
+
+TEST_F(Sockets, EndTheirWaits) {
+    connect();
+    const auto receive = [&] { client.recv(buffer, sizeof buffer); };
+    expectTimeOut(receive, TIMED_OUT_READ);
+
+    // The deadline comes first.
+    client.setRecvTimeout(1min);
+    client.setDeadline(Deadline::after(LIMIT));
+    expectTimeOut(receive, TIMED_OUT_READ);
+
+    // A peer that reads nothing takes a part only.
+    client.setDeadline(Deadline::never());
+    const std::string much(10'000'000, 'x');
+    const auto took = timeOf([&] {
+        try {
+            client.send(much);
+            ADD_FAILURE() << "all was sent";
+        } catch (const BSDSocketsException& e) {
+            EXPECT_EQ(e.rc(), ETIME);
+            EXPECT_THAT(e.what(),
+                        HasSubstr("Failed to send all buffer (ret=-2) (No of bytes sent="));
+        }
+    });
+    EXPECT_LT(took, 10 * LIMIT);
+    EXPECT_FALSE(client.isClosed());
+}
+
+TEST_F(Sockets, EndTheirWaitsUnderSignals) {
+    connect();
+    struct sigaction handler {};
+    handler.sa_handler = [](int) {};
+    struct sigaction before;
+    sigaction(SIGALRM, &handler, &before);
+    const itimerval often{{0, 10'000}, {0, 10'000}}, off{};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    expectTimeOut([&] { client.recv(buffer, sizeof buffer); }, TIMED_OUT_READ);
+    setitimer(ITIMER_REAL, &off, nullptr);
+    sigaction(SIGALRM, &before, nullptr);
+}
+
+TEST_F(Sockets, NoticeThatThePeerHasClosed) {
+    connect();
+    EXPECT_EQ(write(server, "bye", 3), 3);
+    close(std::exchange(server, -1));
+    EXPECT_EQ(client.recv(buffer, sizeof buffer), 3u);
+    EXPECT_EQ(failureOf([&] { client.recv(buffer, 1); },
+                        "BSDSockets::recv - received 0 byte as connection is closed"),
+              ECONNABORTED);
+    EXPECT_FALSE(client.isClosed());
+    client.send("the peer answers this with a reset");
+    EXPECT_EQ(
+        failureOf([&] { client.send("x"); },
+                  "BSDSockets::send - Failed to send all buffer (ret=-1) (No of bytes sent=0)!"),
+        EPIPE);
+}
+
+TEST_F(Sockets, NoticeARefusedDatagram) {
+    TestPeer gone(SOCK_DGRAM);
+    client.connect(gone.address(), SOCK_DGRAM);
+    gone.hangUp();
+    client.send("anybody there?");
+    EXPECT_EQ(failureOf([&] { client.recv(buffer, 1); },
+                        "BSDSockets::recv - Failed to received data from the socket (ret=-1)!!"),
+              ECONNREFUSED);
+}
+
+TEST_F(Sockets, WorkWithManyOpenFiles) {
+    const rlimit limit{2000, 2000};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    const int high = fcntl(0, F_DUPFD, 1500);
+    std::vector<int> open;
+    while (open.empty() || open.back() < 1100) open.push_back(dup(0));
+    connect();
+    EXPECT_GT(client.getSocket(), 1024);
+    client.send("x");
+    EXPECT_EQ(write(server, "y", 1), 1);
+    EXPECT_EQ(client.recv(buffer, sizeof buffer), 1u);
+    open.push_back(high);
+    for (const int descriptor : open) close(descriptor);
+}
+
+TEST_F(Sockets, FindTheirPeerByName) {
+    EXPECT_EQ(client.resolveName("localhost").toString(), "127.0.0.1");
+    EXPECT_THROW(client.resolveName("nobody.invalid"), BSDSocketsException);
+    EXPECT_EQ(client.getAddress().toString(), "127.0.0.1");
 }
 
 }  // namespace zorv
