@@ -1,0 +1,63 @@
+// The bytes of a directory object, as the object caches keep them and the agent sends them:
+//
+//   offset  size
+//        0     4  time of acquisition, seconds since 1970
+//        4    16  GUID
+//       20     8  update sequence number
+//       28     4  bit 0: entered in the cache's indexes
+//       32     4  N, the number of attributes
+//       36   4 N  where each attribute begins, from the start of the bytes
+//                 the attributes, one after the other, in the order of their names' bytes:
+//                 name, number of values (32 bits), values
+//
+// Names and values are 32 bits for the length and then the text, or, when the dictionary has the
+// text, just its position there with the top bit set. Numbers are little-endian.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/foundation/guid.h"
+#include "base/object/object.h"
+
+namespace zorv {
+
+class ADSerializer final {
+public:
+    struct Header {
+        time_t acquired = 0;
+        Guid guid;
+        int64_t usn = 0;
+        bool indexed = false;
+    };
+
+    // Tests every offset, length and position in the bytes, so that nothing below can fail. Throws
+    // BadDataException with what is wrong.
+    explicit ADSerializer(std::string bytes);
+    ADSerializer(const Header& header, const ADAttributeMap& attributes);
+
+    const std::string& get() const { return m_bytes; }
+    Header header() const;
+    void setHeader(const Header& header);
+
+    // Attributes by position.
+    size_t size() const;
+    std::optional<size_t> find(std::string_view name) const;
+    std::string_view name(size_t position) const;
+    size_t valueCount(size_t position) const;
+    ADAttribute attribute(size_t position) const;
+    // In place: the others move up.
+    void erase(size_t position);
+
+    void dump(std::ostream& out) const;
+
+private:
+    class Reader;
+    Reader at(size_t position) const;
+    size_t offset(size_t position) const;
+
+    std::string m_bytes;
+};
+
+}  // namespace zorv
