@@ -1,0 +1,45 @@
+// Reading and writing files whole.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace zorv {
+
+// Throws SystemException when the file can't be read.
+std::string readFile(const std::string& path);
+// The same for a file that only administrators may have written: throws FileSecurityException when
+// others could have.
+std::string readSecureFile(const std::string& path);
+
+// Replaces the content in one step. A link stays, its target is written; owner and mode stay unless
+// another mode is given. Throws SystemException, and then the file is as it was.
+void writeFile(const std::string& path, std::string_view content,
+               std::optional<mode_t> mode = std::nullopt);
+
+// Renames, and sets the SELinux label for the new place. Throws SystemException.
+void renameFile(const std::string& from, const std::string& to);
+
+// Where a chain of links ends. Nothing when it goes in a circle or there is no file.
+std::optional<std::string> GetSymLinkPath(const std::string& path);
+
+// Removes a file at the end of a scope, unless its name has been taken out.
+class AutoFileDelete final {
+public:
+    explicit AutoFileDelete(std::string path) : m_path(std::move(path)) {}
+    AutoFileDelete(const AutoFileDelete&) = delete;
+    AutoFileDelete& operator=(const AutoFileDelete&) = delete;
+    ~AutoFileDelete();
+
+    const std::string& path() const { return m_path; }
+    void keep() { m_path.clear(); }
+
+private:
+    std::string m_path;
+};
+
+}  // namespace zorv

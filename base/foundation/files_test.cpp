@@ -1,0 +1,83 @@
+#include "base/foundation/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "base/foundation/exception.h"
+
+using namespace zorv;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Files : public testing::Test {
+protected:
+    Files() { fs::create_directory(folder); }
+    ~Files() override { fs::remove_all(folder); }
+
+    static mode_t modeOf(const std::string& path) {
+        struct stat status {};
+        stat(path.c_str(), &status);
+        return status.st_mode & 07777;
+    }
+
+    const std::string folder = "/tmp/files_test/";
+    const std::string path = folder + "file";
+};
+
+}  // namespace
+
+TEST_F(Files, AreReadAndWrittenWhole) {
+    const std::string content("a\0b\n", 4);
+    writeFile(path, content);
+    EXPECT_EQ(readFile(path), content);
+    EXPECT_EQ(readSecureFile(path), content);
+    EXPECT_EQ(modeOf(path), 0644u);
+
+    writeFile(path, "", 0600);
+    writeFile(path, "new");
+    EXPECT_EQ(readFile(path), "new");
+    EXPECT_EQ(modeOf(path), 0600u);
+}
+
+TEST_F(Files, SayWhyNot) {
+    EXPECT_THROW(readFile(path), SystemException);
+    EXPECT_THROW(writeFile(folder + "absent/file", ""), SystemException);
+    EXPECT_THROW(renameFile(path, path + "2"), SystemException);
+
+    writeFile(path, "", 0666);
+    try {
+        readSecureFile(path);
+        FAIL();
+    } catch (const FileSecurityException& exception) {
+        EXPECT_STREQ(exception.what(), (path + " is world writable.").c_str());
+    }
+}
+
+TEST_F(Files, AreWrittenBehindTheirLinks) {
+    writeFile(path, "old");
+    fs::create_symlink("file", folder + "one");
+    fs::create_symlink(folder + "one", folder + "two");
+    writeFile(folder + "two", "new");
+    EXPECT_TRUE(fs::is_symlink(folder + "two"));
+    EXPECT_EQ(readFile(path), "new");
+
+    EXPECT_EQ(GetSymLinkPath(folder + "two"), path);
+    EXPECT_EQ(GetSymLinkPath(path), path);
+    fs::create_symlink("circle", folder + "circle");
+    for (const char* bad : {"circle", "absent"})
+        EXPECT_EQ(GetSymLinkPath(folder + bad), std::nullopt);
+}
+
+TEST_F(Files, VanishWithTheirHolder) {
+    writeFile(path, "");
+    {
+        AutoFileDelete holder(path);
+        holder.keep();
+    }
+    EXPECT_TRUE(fs::exists(path));
+    { const AutoFileDelete holder(path); }
+    EXPECT_FALSE(fs::exists(path));
+}
