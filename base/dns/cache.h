@@ -1,18 +1,55 @@
-// The answers that DNS gave lately. In memory only; every process has its own.
+// The answers that DNS gave lately, "there is none" included. In memory only; every process has its
+// own.
 #pragma once
 
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <string_view>
+
+#include "base/dns/query.h"
+#include "base/dns/records.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
-class DnsCache;
-DnsCache& dnsCache();
-
 class DnsCache final {
 public:
+    enum class Kind : char { host = 'H', address = 'R', service = 'S' };
+
+    // The answer to one question; which pointer counts depends on the kind.
+    struct Record {
+        HostentPtr host;
+        SrvRecordsPtr services;
+        // Whether the host's addresses were tried.
+        RouteCheck routeCheck = RouteCheck::no;
+        Clock::Monotonic written{};
+    };
+
+    struct Counters {
+        unsigned hits;
+        unsigned misses;
+    };
+
+    // Nothing when DNS has to be asked. An answer that is too old is given out once more when the
+    // background queue can renew it meanwhile.
+    std::optional<Record> read(Kind kind, std::string_view name);
+    void write(Kind kind, std::string_view name, Record record);
+
     void flush();
     // Appends the contents as text, for diagnostics.
     void dumpCache(std::string& text) const;
+    Counters counters() const { return {m_hits, m_misses}; }
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<std::string, Record, std::less<>> m_records;
+    std::atomic<unsigned> m_hits{0};
+    std::atomic<unsigned> m_misses{0};
 };
+
+DnsCache& dnsCache();
 
 }  // namespace zorv

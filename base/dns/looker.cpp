@@ -112,12 +112,13 @@ SrvRecords NSLooker::lookupSrv(std::string_view name, bool recurse, Deadline dea
 
 DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
                               Deadline deadline) {
-    m_status = FAILED;
     for (const std::chrono::seconds timeout : m_timeouts) {
+        m_status = UNUSABLE_NAME;
+        const NetBuf question = encodeDnsQuestion(name, type, recurse);
+        m_status = FAILED;
         m_socket.setDeadline(deadline.within(timeout));
         try {
             if (m_socket.isClosed()) connect();
-            const NetBuf question = encodeDnsQuestion(name, type, recurse);
             send(question);
             DnsMessage reply = receiveAnswer(question);
             m_status = reply.responseCode();
@@ -128,6 +129,7 @@ DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
             // What is left of a stream can't be told from the next answer.
             if (m_transport == DnsTransport::tcp) m_socket.disconnect();
             if (e.rc() != ETIME) throw;
+            if (deadline.hasPassed()) break;
         }
     }
     m_status = TIMED_OUT;

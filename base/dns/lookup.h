@@ -23,6 +23,9 @@ HostentPtr searchDomainLookup(std::string_view name, bool skipPlain, RouteCheck 
 HostentPtr EtcHostsLookup(std::string_view key, LookupBy by);
 HostentPtr LocalIFLookup(std::string_view key, LookupBy by);
 
+// The name of a dotted IPv4 address in lower case; empty when DNS knows none.
+std::string FindPtrFromDns(std::string_view address, Deadline deadline = Deadline::never());
+
 // The official name in lower case; empty when the host is unknown.
 std::string canonicalHostName(std::string_view name, Deadline deadline = Deadline::never());
 

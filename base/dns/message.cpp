@@ -1,5 +1,6 @@
 #include "base/dns/message.h"
 
+#include <arpa/inet.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -7,7 +8,7 @@
 #include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/text.h"
-#include "base/system/netaddr.h"
+#include "base/system/sockaddr.h"
 
 namespace zorv {
 
@@ -103,7 +104,6 @@ std::string GetDnsName(std::string_view message, size_t& offset) {
 
 DnsMessage::DnsMessage(NetBuf reply) : m_reply(std::move(reply)) {
     m_reply.setByteOrder(NetBuf::ByteOrder::big);
-    m_reply.setCursor(0);
     m_id = m_reply.getUint16();
     m_flags = m_reply.getUint16();
     if (!(m_flags & REPLY)) throw DADirException("DNS Header - Not a reply packet", 1);
@@ -112,35 +112,59 @@ DnsMessage::DnsMessage(NetBuf reply) : m_reply(std::move(reply)) {
     const size_t authority = m_reply.getUint16();
     const size_t additional = m_reply.getUint16();
 
-    size_t offset = m_reply.cursor();
-    for (size_t i = 0; i < questions; ++i) {
-        GetDnsName(m_reply.data(), offset);
-        offset += 2 * sizeof(uint16_t);  // type and class
-    }
-    m_questionsEnd = offset;
-    m_reply.setCursor(std::min(offset, m_reply.length()));
-
-    // Records may be cut anywhere then, and what is left is no answer.
+    for (size_t i = 0; i < questions; ++i) skipQuestion();
+    m_questionsEnd = m_reply.cursor();
+    // Records may be cut anywhere then.
     if (isTruncated()) return;
     m_answers = readRecords(answers);
     readRecords(authority);
     m_additional = readRecords(additional);
 }
 
+std::string DnsMessage::readName() {
+    size_t offset = m_reply.cursor();
+    std::string name = GetDnsName(m_reply.data(), offset);
+    m_reply.setCursor(offset);
+    return name;
+}
+
+void DnsMessage::skipQuestion() {
+    readName();
+    m_reply.getUint16();  // type
+    m_reply.getUint16();  // class
+}
+
 std::vector<DnsMessage::Record> DnsMessage::readRecords(size_t count) {
     std::vector<Record> records;
     while (count-- > 0) {
-        size_t offset = m_reply.cursor();
-        std::string name = GetDnsName(m_reply.data(), offset);
-        m_reply.setCursor(offset);
-        const uint16_t type = m_reply.getUint16();
+        Record record;
+        record.name = readName();
+        record.type = static_cast<DnsType>(m_reply.getUint16());
         const uint16_t dnsClass = m_reply.getUint16();
         m_reply.getUint32();  // time to live
         const size_t size = m_reply.getUint16();
-        const size_t data = m_reply.cursor();
-        m_reply.getBytes(size);
-        if (dnsClass == CLASS_INTERNET)
-            records.push_back({std::move(name), static_cast<DnsType>(type), data, size});
+        const size_t end = m_reply.cursor() + size;
+        switch (record.type) {
+            case DnsType::A:
+                record.value = ipv4ToText(htonl(m_reply.getUint32()));
+                break;
+            case DnsType::SRV:
+                record.priority = m_reply.getUint16();
+                record.weight = m_reply.getUint16();
+                record.port = m_reply.getUint16();
+                record.value = readName();
+                break;
+            case DnsType::CNAME:
+            case DnsType::PTR:
+                record.value = readName();
+                break;
+            default:
+                m_reply.getBytes(size);
+        }
+        if (m_reply.cursor() != end)
+            throw BadDataException(VS("a DNS record of %s has a wrong length", record.name.c_str()),
+                                   0);
+        if (dnsClass == CLASS_INTERNET) records.push_back(std::move(record));
     }
     return records;
 }
@@ -153,21 +177,6 @@ bool DnsMessage::answers(const NetBuf& question) const {
                        question.data().substr(HEADER_SIZE));
 }
 
-std::string DnsMessage::nameIn(const Record& record, size_t skipped) const {
-    size_t offset = record.data + skipped;
-    std::string name = GetDnsName(m_reply.data(), offset);
-    if (offset != record.data + record.dataSize)
-        throw BadDataException(
-            VS("the DNS record of '%s' has a wrong length", record.name.c_str()));
-    return name;
-}
-
-std::string DnsMessage::addressIn(const Record& record) const {
-    NetAddr address;
-    address.init(NetAddr::IPv4, m_reply.data().data() + record.data, record.dataSize);
-    return address.toString();
-}
-
 Hostent DnsMessage::hostent() const {
     Hostent host;
     const auto addAlias = [&host](const std::string& name) {
@@ -178,14 +187,14 @@ Hostent DnsMessage::hostent() const {
             case DnsType::A:
                 addAlias(record.name);
                 if (host.name.empty()) host.name = record.name;
-                host.addresses.push_back(addressIn(record));
+                host.addresses.push_back(record.value);
                 break;
             case DnsType::CNAME:
                 addAlias(record.name);
-                host.name = nameIn(record);
+                host.name = record.value;
                 break;
             case DnsType::PTR:
-                host.name = nameIn(record);
+                host.name = record.value;
                 break;
             default:
                 break;
@@ -197,20 +206,13 @@ Hostent DnsMessage::hostent() const {
 
 SrvRecords DnsMessage::srvRecords() const {
     SrvRecords services;
-    for (const Record& record : m_answers) {
-        if (record.type != DnsType::SRV) continue;
-        constexpr size_t NUMBERS = 3 * sizeof(uint16_t);
-        SrvRecord service;
-        service.priority = m_reply.getUint16At(record.data);
-        service.weight = m_reply.getUint16At(record.data + 2);
-        service.port = m_reply.getUint16At(record.data + 4);
-        service.target = nameIn(record, NUMBERS);
-        services.push_back(std::move(service));
-    }
+    for (const Record& record : m_answers)
+        if (record.type == DnsType::SRV)
+            services.push_back({record.value, record.port, record.priority, record.weight, {}});
     for (const Record& record : m_additional) {
         if (record.type != DnsType::A) continue;
         for (SrvRecord& service : services)
-            if (service.target == record.name) service.addresses.push_back(addressIn(record));
+            if (service.target == record.name) service.addresses.push_back(record.value);
     }
     return services;
 }

@@ -31,12 +31,13 @@ public:
 
     uint16_t id() const { return m_id; }
     int responseCode() const { return m_flags & 0xF; }
+    // The records don't fit into a datagram; this message has none.
     bool isTruncated() const { return m_flags & TRUNCATED; }
     // Whether the id and the question are those of `question`.
     bool answers(const NetBuf& question) const;
 
-    // The name at the end of a chain of aliases, those on the way, and the addresses. For an answer
-    // about an address its name.
+    // The name at the end of a chain of aliases, those on the way, and the addresses. For a
+    // question about an address its name.
     Hostent hostent() const;
     // The service records, with the addresses that came with them.
     SrvRecords srvRecords() const;
@@ -47,18 +48,21 @@ private:
     struct Record {
         std::string name;
         DnsType type;
-        size_t data;  // offset in the message
-        size_t dataSize;
+        // The name or the dotted address that it holds; the other numbers are those of a service.
+        std::string value;
+        uint16_t priority = 0;
+        uint16_t weight = 0;
+        uint16_t port = 0;
     };
 
+    void skipQuestion();
     std::vector<Record> readRecords(size_t count);
-    std::string nameIn(const Record& record, size_t skipped = 0) const;
-    std::string addressIn(const Record& record) const;
+    std::string readName();
 
     NetBuf m_reply;
     uint16_t m_id;
     uint16_t m_flags;
-    size_t m_questionsEnd;
+    size_t m_questionsEnd = 0;
     std::vector<Record> m_answers;
     std::vector<Record> m_additional;
 };

@@ -1,0 +1,141 @@
+#include "base/dns/cache.h"
+
+#include "base/dns/servers.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("dns.resolver");
+
+// A host asks for some hundred names; whoever makes it ask for more shall not fill its memory.
+constexpr size_t MAX_RECORDS = 10000;
+
+std::chrono::seconds cacheTimeout() {
+    const int64_t older = Props().getTime("quorad.dns.cache.timeout", 's', 300);
+    return std::chrono::seconds(Props().getTime("dns.cache.timeout", 's', older));
+}
+
+std::string keyOf(DnsCache::Kind kind, std::string_view name) {
+    return static_cast<char>(kind) + lower(name);
+}
+
+bool isNegative(const DnsCache::Record& record) {
+    return !(record.host && !record.host->addresses.empty()) &&
+           !(record.services && !record.services->empty());
+}
+
+std::string textOf(const Hostent& host) {
+    std::string text = host.name + " " + joinStrings(host.addresses, ":");
+    if (!host.aliases.empty()) text += " " + joinStrings(host.aliases, ":");
+    return text;
+}
+
+std::string textOf(const SrvRecords& services) {
+    std::vector<std::string> items;
+    for (const SrvRecord& service : services)
+        items.push_back(VS("%s:%u:%u:%u", service.target.c_str(), service.port, service.weight,
+                           service.priority));
+    return joinStrings(items, " ");
+}
+
+std::string textOf(const DnsCache::Record& record) {
+    if (record.host) return textOf(*record.host);
+    return record.services ? textOf(*record.services) : "";
+}
+
+void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) {
+    if (!isDnsUp()) {
+        LOG(logger, DEBUG, "Skipping Async cache reload because DNS is down");
+        return;
+    }
+    LOG(logger, DEBUG, "Async cache reload for %c%s", static_cast<char>(kind), name.c_str());
+    switch (kind) {
+        case DnsCache::Kind::host:
+            queryHost(name, routeCheck, Deadline::never(), CacheUse::bypass);
+            break;
+        case DnsCache::Kind::address:
+            queryPtr(name, Deadline::never(), CacheUse::bypass);
+            break;
+        case DnsCache::Kind::service:
+            querySrvRecords(name, Deadline::never(), CacheUse::bypass);
+            break;
+    }
+}
+
+// False when this program has no background queue.
+bool renewLater(DnsCache::Kind kind, std::string_view name, RouteCheck routeCheck) {
+    try {
+        return postEvent(
+            "dnsCacheQuery:" + keyOf(kind, name), std::chrono::seconds(0),
+            [kind, name = std::string(name), routeCheck] { renew(kind, name, routeCheck); }, true,
+            false, "bg-MAIN");
+    } catch (const ZORVException&) {
+        // The program is ending, and the old answer is good enough for that.
+        return true;
+    }
+}
+
+}  // namespace
+
+DnsCache& dnsCache() {
+    static DnsCache& only = *new DnsCache;
+    return only;
+}
+
+std::optional<DnsCache::Record> DnsCache::read(Kind kind, std::string_view name) {
+    const std::string key = keyOf(kind, name);
+    std::optional<Record> found;
+    {
+        const std::lock_guard hold(m_mutex);
+        if (const auto record = m_records.find(key); record != m_records.end())
+            found = record->second;
+    }
+    if (found && monotonicNow() - found->written > cacheTimeout() &&
+        !renewLater(kind, name, found->routeCheck))
+        found.reset();
+    ++(found ? m_hits : m_misses);
+    LOG(logger, TRACE, "DNS cache %s %s: %s", found ? "hit" : "miss", key.c_str(),
+        found ? textOf(*found).c_str() : "");
+    return found;
+}
+
+void DnsCache::write(Kind kind, std::string_view name, Record record) {
+    if (isNegative(record) && !Props().getBool("dns.cache.negative", true)) {
+        LOG(logger, TRACE,
+            "DNS refused to write cache for %s:\"\" . Cause: Negative DNS caching disabled in "
+            "velmorix.conf.",
+            std::string(name).c_str());
+        return;
+    }
+    std::string key = keyOf(kind, name);
+    LOG(logger, TRACE, "DNS write cache %s: %s", key.c_str(), textOf(record).c_str());
+    const auto oldest = monotonicNow() - cacheTimeout();
+    const std::lock_guard hold(m_mutex);
+    if (m_records.size() >= MAX_RECORDS) {
+        std::erase_if(m_records, [&](const auto& entry) { return entry.second.written < oldest; });
+        if (m_records.size() >= MAX_RECORDS) m_records.clear();
+    }
+    m_records[std::move(key)] = std::move(record);
+}
+
+void DnsCache::flush() {
+    {
+        const std::lock_guard hold(m_mutex);
+        m_records.clear();
+    }
+    LOG(logger, DEBUG, "DNS cache flushed");
+}
+
+void DnsCache::dumpCache(std::string& text) const {
+    const std::lock_guard hold(m_mutex);
+    text += "=======DNS Cache contents==========\n";
+    for (const auto& [key, record] : m_records) text += " " + key + "=>" + textOf(record) + "\n";
+}
+
+}  // namespace zorv

@@ -1,0 +1,145 @@
+#include "base/dns/lookup.h"
+
+#include <arpa/inet.h>
+
+#include <exception>
+#include <fstream>
+
+#include "base/dns/cache.h"
+#include "base/dns/resolv_conf.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "base/system/host_names.h"
+#include "base/system/local_interfaces.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("dns.resolver");
+
+const char* nameOf(LookupBy by) { return by == LookupBy::address ? "address" : "hostname"; }
+
+bool hasAddresses(const HostentPtr& host) { return host && !host->addresses.empty(); }
+
+bool hasDot(std::string_view name) { return name.find('.') != std::string_view::npos; }
+
+// The domains in which names are looked up that have none.
+std::vector<std::string> searchDomains() {
+    std::vector<std::string> domains = *Props().getValueList("dns.search");
+    if (!domains.empty()) return domains;
+    const ResolvDomains configured = readResolvDomainSearch();
+    domains = tokenize(configured.search, " \t");
+    if (!configured.domain.empty()) domains.insert(domains.begin(), configured.domain);
+    return domains;
+}
+
+HostentPtr askDns(std::string_view key, LookupBy by, RouteCheck routeCheck, Deadline deadline) {
+    if (by == LookupBy::address) return queryPtr(key, deadline);
+    HostentPtr host = queryHost(key, routeCheck, deadline);
+    if (hasAddresses(host) || hasDot(key)) return host;
+    const HostentPtr qualified = searchDomainLookup(key, true, routeCheck, deadline);
+    return qualified ? qualified : host;
+}
+
+}  // namespace
+
+HostentPtr IntegratedLookup(std::string_view key, LookupBy by, RouteCheck routeCheck,
+                            Deadline deadline) {
+    if (Props().getBool("dns.check.etc.hosts", true)) {
+        if (HostentPtr host = EtcHostsLookup(key, by)) return host;
+    } else {
+        LOG(logger, DEBUG, "dns.check.etc.hosts is false, skipping check on /etc/hosts");
+    }
+    HostentPtr host;
+    std::exception_ptr failure;
+    try {
+        host = askDns(key, by, routeCheck, deadline);
+    } catch (const ZORVException&) {
+        failure = std::current_exception();
+    }
+    if (hasAddresses(host)) return host;
+    if (HostentPtr local = LocalIFLookup(key, by)) return local;
+    if (failure) std::rethrow_exception(failure);
+    return host;
+}
+
+HostentPtr EtcHostsLookup(std::string_view key, LookupBy by) {
+    LOG(logger, TRACE, "EtcHostsLookup: looking up %s(%s) from /etc/hosts",
+        std::string(key).c_str(), nameOf(by));
+    std::ifstream file("/etc/hosts");
+    if (!file) {
+        LOG(logger, WARN, "cannot open /etc/hosts");
+        return nullptr;
+    }
+    for (std::string line; std::getline(file, line);) {
+        const std::vector<std::string> items = tokenize(substringBefore(line, "#"), " \t\r");
+        in_addr address;
+        if (items.size() < 2 || inet_pton(AF_INET, items[0].c_str(), &address) != 1) continue;
+        const std::vector<std::string> names(items.begin() + 1, items.end());
+        if (by == LookupBy::address ? items[0] != key : !listContains(names, key, Case::ignored))
+            continue;
+        LOG(logger, TRACE, "EtcHostsLookup: found %s", line.c_str());
+        return std::make_shared<const Hostent>(
+            Hostent{names[0], {names.begin() + 1, names.end()}, {items[0]}});
+    }
+    LOG(logger, TRACE, "EtcHostsLookup: not found");
+    return nullptr;
+}
+
+HostentPtr LocalIFLookup(std::string_view key, LookupBy by) {
+    LOG(logger, TRACE, "LocalIFLookup: looking up %s(%s) from local IF", std::string(key).c_str(),
+        nameOf(by));
+    Hostent host;
+    if (equalNoCase(key, "localhost") || key == "127.0.0.1") {
+        host = {"localhost", {}, {"127.0.0.1"}};
+    } else {
+        host.name = shortLocalHostName();
+        if (by == LookupBy::name && !equalNoCase(key, host.name)) return nullptr;
+        for (const LocalInterface& interface : getLocalInterfaces(InterfaceState::up, false)) {
+            const std::string address = interface.address.toString();
+            if (by == LookupBy::name || address == key) host.addresses.push_back(address);
+        }
+    }
+    if (host.addresses.empty()) {
+        LOG(logger, TRACE, "LocalIFLookup: not found");
+        return nullptr;
+    }
+    LOG(logger, DEBUG, "LocalIFLookup: found %s/%s", host.name.c_str(),
+        joinStrings(host.addresses, "/").c_str());
+    return std::make_shared<const Hostent>(std::move(host));
+}
+
+HostentPtr searchDomainLookup(std::string_view name, bool skipPlain, RouteCheck routeCheck,
+                              Deadline deadline) {
+    if (name.empty()) return nullptr;
+    HostentPtr host;
+    if (!skipPlain) {
+        host = IntegratedLookup(name, LookupBy::name, routeCheck, deadline);
+        // A name without a dot has been tried in the domains by now.
+        if (hasAddresses(host) || !hasDot(name)) return host;
+    }
+    const std::string base = std::string(name) + (name.ends_with('.') ? "" : ".");
+    for (const std::string& domain : searchDomains()) {
+        host = IntegratedLookup(base + domain, LookupBy::name, routeCheck, deadline);
+        if (!hasAddresses(host)) continue;
+        dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck});
+        return host;
+    }
+    return host;
+}
+
+std::string FindPtrFromDns(std::string_view address, Deadline deadline) {
+    const HostentPtr host = queryPtr(address, deadline);
+    if (!host) LOG(logger, DEBUG, "FindPtrFromDns failed: No PTR answer");
+    return host ? lower(host->name) : "";
+}
+
+std::string canonicalHostName(std::string_view name, Deadline deadline) {
+    const HostentPtr host = IntegratedLookup(name, LookupBy::name, RouteCheck::yes, deadline);
+    return hasAddresses(host) ? lower(host->name) : "";
+}
+
+}  // namespace zorv

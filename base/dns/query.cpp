@@ -1,0 +1,136 @@
+#include "base/dns/query.h"
+
+#include <arpa/inet.h>
+
+#include <optional>
+
+#include "base/dns/cache.h"
+#include "base/dns/route_check.h"
+#include "base/dns/servers.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+bool isFound(const HostentPtr& host) { return host && !host->addresses.empty(); }
+bool isFound(const SrvRecordsPtr& services) { return services && !services->empty(); }
+
+// Asks the current server over UDP, and over TCP when that brought no whole answer. Nothing when
+// the server says neither yes nor no.
+template <class Answer, class Ask>
+std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask) {
+    for (const DnsTransport transport : {DnsTransport::udp, DnsTransport::tcp}) {
+        if (transport == DnsTransport::tcp && servers.isSuspect()) break;
+        NSLooker looker = servers.makeLooker(transport);
+        Answer answer;
+        try {
+            answer = ask(looker);
+        } catch (const ZORVException&) {
+            // There can't be a name that DNS can't carry.
+            if (looker.status() == NSLooker::UNUSABLE_NAME) return nullptr;
+            // A server that was cut short is not to blame.
+            if (deadline.hasPassed()) throw;
+        }
+        servers.recordResult(looker);
+        const int status = looker.status();
+        if (status == NSLooker::NO_ERROR || status == NSLooker::NO_SUCH_NAME) return answer;
+        if (status > 0) break;
+    }
+    return std::nullopt;
+}
+
+// Asks one server after the other until one has what is wanted. "There is none" is believed of the
+// first one, or only when nobody knows better.
+template <class Answer, class Ask>
+Answer askServers(std::string_view name, bool all, Deadline deadline, Ask ask) {
+    for (const bool swept : {false, true}) {
+        DnsServers servers(deadline);
+        std::optional<Answer> negative;
+        while (servers.next()) {
+            const std::optional<Answer> answer = askServer<Answer>(servers, deadline, ask);
+            if (!answer) continue;
+            if (isFound(*answer) || !all) return *answer;
+            if (!negative || !*negative) negative = answer;
+        }
+        if (negative) return *negative;
+        if (servers.anyReplied() || swept) break;
+        // All that were alive have fallen silent. Another one may answer by now.
+        sweep(SweepDepth::deep, deadline);
+    }
+    throw DNSUnavailableException(
+        VS("No DNS server could tell about %s", std::string(name).c_str()));
+}
+
+bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
+
+// Keeps the host for the next ones who ask, with the addresses that its caller gets.
+HostentPtr storeHostRecord(std::string_view name, HostentPtr host, RouteCheck routeCheck,
+                           Deadline deadline) {
+    if (routeCheck == RouteCheck::yes) host = preferReachable(std::move(host), deadline);
+    dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck});
+    return host;
+}
+
+bool isIPv4Address(std::string_view text) {
+    in_addr address;
+    return inet_pton(AF_INET, std::string(text).c_str(), &address) == 1;
+}
+
+}  // namespace
+
+HostentPtr queryHost(std::string_view name, RouteCheck routeCheck, Deadline deadline,
+                     CacheUse cache) {
+    if (name.empty()) return nullptr;
+    if (isIPv4Address(name))
+        return std::make_shared<const Hostent>(Hostent{std::string(name), {}, {std::string(name)}});
+    if (cache == CacheUse::read) {
+        if (const auto known = dnsCache().read(DnsCache::Kind::host, name)) {
+            if (routeCheck <= known->routeCheck) return known->host;
+            return storeHostRecord(name, known->host, routeCheck, deadline);
+        }
+    }
+    HostentPtr host = askServers<HostentPtr>(
+        name, asksAllServers(), deadline,
+        [&](NSLooker& looker) { return looker.lookup(name, true, deadline); });
+    return storeHostRecord(name, std::move(host), routeCheck, deadline);
+}
+
+HostentPtr queryPtr(std::string_view address, Deadline deadline, CacheUse cache) {
+    if (!isIPv4Address(address)) return nullptr;
+    if (cache == CacheUse::read)
+        if (const auto known = dnsCache().read(DnsCache::Kind::address, address))
+            return known->host;
+    const HostentPtr host = askServers<HostentPtr>(address, false, deadline, [&](NSLooker& looker) {
+        return looker.lookupPtr(address, true, deadline);
+    });
+    dnsCache().write(DnsCache::Kind::address, address, {host, nullptr, RouteCheck::no});
+    return host;
+}
+
+SrvRecordsPtr querySrvRecords(std::string_view name, Deadline deadline, CacheUse cache) {
+    if (name.empty()) return nullptr;
+    if (cache == CacheUse::read)
+        if (const auto known = dnsCache().read(DnsCache::Kind::service, name))
+            return known->services;
+    const SrvRecordsPtr services = askServers<SrvRecordsPtr>(
+        name, asksAllServers(), deadline, [&](NSLooker& looker) -> SrvRecordsPtr {
+            SrvRecords found = looker.lookupSrv(name, true, deadline);
+            if (looker.status() == NSLooker::NO_SUCH_NAME) return nullptr;
+            return std::make_shared<const SrvRecords>(std::move(found));
+        });
+    if (services) {
+        for (const SrvRecord& service : *services) {
+            if (service.addresses.empty()) continue;
+            const Hostent host{service.target, {}, service.addresses};
+            dnsCache().write(DnsCache::Kind::host, service.target,
+                             {std::make_shared<const Hostent>(host), nullptr, RouteCheck::no});
+        }
+    }
+    dnsCache().write(DnsCache::Kind::service, name, {nullptr, services, RouteCheck::no});
+    return services;
+}
+
+}  // namespace zorv

@@ -1,0 +1,41 @@
+#include "base/dns/resolv_conf.h"
+
+#include <fstream>
+#include <string_view>
+
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+// Calls `use` with the values of the lines that begin with the keyword, in any case.
+template <class Use>
+void forEachValue(std::string_view keyword, Use use) {
+    std::ifstream file("/etc/resolv.conf");
+    for (std::string line; std::getline(file, line);) {
+        const std::string text = trim(line);
+        if (startsWith(text, keyword, Case::ignored)) use(trim(text.substr(keyword.size())));
+    }
+}
+
+}  // namespace
+
+std::vector<std::string> GenericDNSConfig::readConfig() {
+    std::vector<std::string> servers;
+    forEachValue("nameserver", [&](const std::string& value) {
+        // A comment may follow.
+        const std::vector<std::string> words = tokenize(value, " \t");
+        if (!words.empty()) servers.push_back(words.front());
+    });
+    return servers;
+}
+
+ResolvDomains readResolvDomainSearch() {
+    ResolvDomains domains;
+    forEachValue("domain", [&](const std::string& value) { domains.domain = value; });
+    forEachValue("search", [&](const std::string& value) { domains.search = value; });
+    return domains;
+}
+
+}  // namespace zorv

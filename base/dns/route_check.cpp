@@ -1,0 +1,61 @@
+#include "base/dns/route_check.h"
+
+#include <algorithm>
+
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "base/system/connectutil.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("dns.resolver");
+
+using Ports = std::vector<int>;
+
+// The ports to try, in the batches that are tried at once.
+std::vector<Ports> portBatches() {
+    const size_t most = std::max(1U, Props().getUInt("dns.route.check.port.max", 10));
+    std::vector<Ports> batches;
+    for (const std::string& text : *Props().getValueList("dns.route.check.port", "88 445 135")) {
+        const auto port = parseNumber<uint16_t>(text);
+        if (!port || *port == 0) continue;
+        if (batches.empty() || batches.back().size() == most) batches.emplace_back();
+        batches.back().push_back(*port);
+    }
+    return batches;
+}
+
+bool acceptsConnections(const std::string& address, const Ports& ports, Deadline deadline) {
+    const int error = CheckIPAliveWithTimeout(address, ports, deadline);
+    if (error == 0) return true;
+    std::vector<std::string> texts;
+    for (const int port : ports) texts.push_back(std::to_string(port));
+    LOG(logger, DEBUG, "RouteCheck: Can't ping %s with ports %s, retCode=%d: %s", address.c_str(),
+        joinComma(texts).c_str(), error, safeStrerror(error).c_str());
+    return false;
+}
+
+}  // namespace
+
+HostentPtr preferReachable(HostentPtr host, Deadline deadline) {
+    if (!host || host->addresses.size() < 2) return host;
+    const std::vector<Ports> batches = portBatches();
+    if (batches.empty()) return host;
+    // One time-out for all: whoever waits for the name doesn't care how many addresses it has.
+    const std::chrono::milliseconds timeout =
+        std::chrono::seconds(Props().getTime("quorad.tcp.connect.timeout", 's', 10));
+    const auto share = timeout / (host->addresses.size() * batches.size());
+    for (const std::string& address : host->addresses) {
+        for (const Ports& ports : batches) {
+            if (!acceptsConnections(address, ports, deadline.within(share))) continue;
+            return std::make_shared<const Hostent>(Hostent{host->name, host->aliases, {address}});
+        }
+    }
+    return host;
+}
+
+}  // namespace zorv

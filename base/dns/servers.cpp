@@ -1,0 +1,517 @@
+#include "base/dns/servers.h"
+
+#include <errno.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
+#include "base/dns/cache.h"
+#include "base/dns/resolv_conf.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/mutex.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("dns.resolver");
+
+using ServerPtr = std::shared_ptr<DnsSvrInfo>;
+using std::chrono::seconds;
+
+constexpr const char* FAVORITE_SETTING = "dns.server";
+constexpr const char* SWEEP_TIMED_OUT = "timeout during DNS server sweep";
+
+struct SweepCounters {
+    unsigned total = 0;
+    unsigned fast = 0;
+    unsigned deep = 0;
+    unsigned okay = 0;
+    unsigned failed = 0;
+    unsigned flushes = 0;
+};
+
+// Where the list came from; another value means that it has to be read again.
+struct Source {
+    std::string setting;
+    timespec modified{};  // of /etc/resolv.conf, when the setting is empty
+
+    bool operator==(const Source& other) const {
+        return setting == other.setting && modified.tv_sec == other.modified.tv_sec &&
+               modified.tv_nsec == other.modified.tv_nsec;
+    }
+};
+
+struct ServerList {
+    std::mutex mutex;
+    std::condition_variable sweepEnded;
+    bool sweeping = false;
+    // Whether a sweep has ended since the list was read.
+    bool swept = false;
+    unsigned generation = 0;
+    std::vector<ServerPtr> servers;
+    std::string favorite;
+    std::optional<Clock::Monotonic> lastSweep;
+    time_t lastSweepShown = 0;
+    SweepCounters sweeps;
+    std::optional<Source> source;
+    Clock::Monotonic sourceChecked{};
+};
+
+// Look-ups happen while the program starts and while it ends.
+ServerList& list() {
+    static ServerList& only = *new ServerList;
+    return only;
+}
+
+std::atomic<bool> reportedUp{false};
+std::atomic<bool> notKnownDead{true};
+
+seconds timeSetting(std::string_view key, int64_t otherwise) {
+    return seconds(Props().getTime(key, 's', otherwise));
+}
+
+seconds deadResweepInterval() { return timeSetting("dns.dead.resweep.interval", 60); }
+
+[[noreturn]] void throwDown() { throw DNSUnavailableException("DNS is down"); }
+
+void DnsAlive(bool up) {
+    notKnownDead = up;
+    if (reportedUp.exchange(up) == up) return;
+    LOG(logger, DEBUG, "DNS is %s", up ? "alive" : "dead");
+    dnsCache().flush();
+}
+
+// Makes the server the first to be asked. False when it was, or isn't listed. The caller holds the
+// list.
+bool setFavorite(ServerList& all, const std::string& ip) {
+    const auto found =
+        std::ranges::find(all.servers, ip, [](const ServerPtr& server) { return server->ip; });
+    if (found == all.servers.end()) return false;
+    std::rotate(all.servers.begin(), found, found + 1);
+    return std::exchange(all.favorite, ip) != ip;
+}
+
+void logFavorite(const std::string& ip) {
+    LOG(logger, DEBUG, "Favorite DNS server is %s", ip.c_str());
+}
+
+// The next process starts with the same server.
+void storeFavorite(const std::string& ip) {
+    if (geteuid() != 0 || loadSettingWithDefault(FAVORITE_SETTING, "") == ip) return;
+    try {
+        saveSetting(FAVORITE_SETTING, ip, SettingAccess::open, true, true);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "The favorite DNS server is not kept: %s", e.what());
+    }
+}
+
+void logChange(const Source& before, const Source& now) {
+    if (now.setting.empty())
+        LOG(logger, DEBUG, "%s",
+            before.setting.empty() ? "/etc/resolv.conf has changed"
+                                   : "Changed to use /etc/resolv.conf");
+    else if (before.setting.empty())
+        LOG(logger, DEBUG, "Changed to use velmorix.conf");
+    else
+        LOG(logger, DEBUG, "DNS server list has changed (old=%s) (new=%s)", before.setting.c_str(),
+            now.setting.c_str());
+}
+
+void checkDnsServersChanged() {
+    const seconds interval = timeSetting("dns.change.check.interval", 5);
+    Source now{Props().getProperty("dns.servers"), {}};
+    const bool fromFile = now.setting.empty();
+    ServerList& all = list();
+    {
+        const std::lock_guard hold(all.mutex);
+        const bool wasFromFile = all.source && all.source->setting.empty();
+        if (fromFile && wasFromFile && monotonicNow() - all.sourceChecked < interval) return;
+    }
+    struct stat status;
+    if (fromFile && stat("/etc/resolv.conf", &status) == 0) now.modified = status.st_mtim;
+    std::optional<Source> before;
+    {
+        const std::lock_guard hold(all.mutex);
+        all.sourceChecked = monotonicNow();
+        before = std::exchange(all.source, now);
+    }
+    if (!before || *before == now) return;
+    logChange(*before, now);
+    flushDnsServers();
+}
+
+void fillServerList() {
+    ServerList& all = list();
+    {
+        const std::lock_guard hold(all.mutex);
+        if (!all.servers.empty()) return;
+    }
+    std::vector<std::string> addresses = *Props().getValueList("dns.servers");
+    if (addresses.empty()) addresses = GenericDNSConfig::readConfig();
+    const std::string favorite = loadSettingWithDefault(FAVORITE_SETTING, "");
+
+    bool applied = false;
+    {
+        const std::lock_guard hold(all.mutex);
+        if (!all.servers.empty()) return;
+        for (std::string& address : addresses)
+            all.servers.push_back(std::make_shared<DnsSvrInfo>(std::move(address)));
+        applied = setFavorite(all, favorite);
+    }
+    if (applied)
+        logFavorite(favorite);
+    else if (!favorite.empty())
+        LOG(logger, DEBUG, "Discarding favorite DNS server (not in list) %s", favorite.c_str());
+}
+
+// Any answer is a sign of life.
+bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport transport,
+                      Deadline deadline) {
+    char name[64] = "";
+    if (gethostname(name, sizeof name - 1) != 0 && errno != ENAMETOOLONG) {
+        DnsAlive(false);
+        throw SystemException("cannot get my hostname", 0);
+    }
+    NSLooker looker(server, timeout, transport);
+    try {
+        looker.lookup(name, Props().getBool("quorad.dns.cachingserver", false), deadline);
+    } catch (const TryAgainException&) {
+    } catch (const BSDSocketsException& e) {
+        LOG(logger, WARN, "DNS server %s is down. (ErrCode: %d) : %s", server.c_str(), e.rc(),
+            safeStrerror(e.rc()).c_str());
+        return false;
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "DNS server %s is down. (err: %s) ", server.c_str(), e.what());
+        return false;
+    }
+    return true;
+}
+
+// One for each try.
+std::vector<seconds> timeoutsOf(DnsTransport transport) {
+    const ValueListPtr texts = transport == DnsTransport::tcp
+                                   ? Props().getValueList("dns.tcp.timeout", "1")
+                                   : Props().getValueList("dns.udp.timeouts", "1, 2, 4");
+    std::vector<seconds> timeouts;
+    for (const std::string& text : *texts) timeouts.emplace_back(stringToInt64(text));
+    return timeouts;
+}
+
+struct Pass {
+    DnsTransport transport;
+    seconds timeout;
+};
+
+std::vector<Pass> sweepPattern() {
+    std::vector<Pass> passes;
+    for (const std::string& item :
+         *Props().getValueList("dns.sweep.pattern", "t1,u1,u1,t2,u2,u2")) {
+        if (item.size() < 2) {
+            LOG(logger, DEBUG, "invalid sweep pattern : %s", item.c_str());
+            continue;
+        }
+        const bool tcp = item[0] == 't' || item[0] == 'T';
+        passes.push_back({tcp ? DnsTransport::tcp : DnsTransport::udp,
+                          seconds(stringToInt64(std::string_view(item).substr(1)))});
+    }
+    return passes;
+}
+
+// How many servers a pass asks. A daemon that starts on a joined host can be told to be quick.
+size_t serversPerPass(unsigned sweepsSoFar) {
+    const int limit = Props().getInt("dns.startup.server.sweep.count", 0);
+    const bool starting = sweepsSoFar <= Props().getUInt("dns.startup.sweep.count", 10);
+    const bool limited = limit > 0 && starting &&
+                         containsNoCase(program_invocation_short_name, "quorad") && joined();
+    return limited ? static_cast<size_t>(limit) : SIZE_MAX;
+}
+
+// Asks the servers pass by pass until one answers, and returns it; empty when none does.
+std::string probeServers(const std::vector<ServerPtr>& servers, SweepDepth depth, size_t perPass,
+                         Deadline deadline) {
+    std::string chosen;
+    auto best = Clock::Monotonic::duration::max();
+    for (const Pass& pass : sweepPattern()) {
+        for (size_t i = 0; i < servers.size(); ++i) {
+            if (i == perPass) {
+                LOG(logger, DEBUG, "Ending DNS sweep at startup after %zu servers", perPass);
+                break;
+            }
+            DnsSvrInfo& server = *servers[i];
+            const auto start = monotonicNow();
+            const bool alive = IsDnsServerAlive(server.ip, pass.timeout, pass.transport, deadline);
+            // A server that had less time than its pass allows is not known to be dead.
+            if (!alive && deadline.hasPassed()) throw TimeoutException(SWEEP_TIMED_OUT, 0);
+            const auto elapsed = monotonicNow() - start;
+            {
+                const std::lock_guard hold(list().mutex);
+                server.record(pass.transport, alive ? NSLooker::NO_ERROR : NSLooker::TIMED_OUT,
+                              elapsed);
+                server.alive = alive;
+            }
+            LOG(logger, DEBUG,
+                alive ? "DNS server %s responded in %f sec"
+                      : "DNS server %s is dead. Gaveup after %f sec",
+                server.ip.c_str(), std::chrono::duration<double>(elapsed).count());
+            if (!alive || elapsed >= best) continue;
+            chosen = server.ip;
+            if (depth == SweepDepth::fast) return chosen;
+            best = elapsed;
+        }
+        if (!chosen.empty()) break;
+    }
+    return chosen;
+}
+
+// Servers that answered come first, the quickest at the front.
+void sortBySpeed(std::vector<ServerPtr>& servers) {
+    std::ranges::stable_sort(servers, {}, [](const ServerPtr& server) {
+        return std::pair(server->lastDnsCode != NSLooker::NO_ERROR, server->averageTime);
+    });
+}
+
+// Threads that ask at the same moment share one sweep, and so do those that ask right after it.
+// Returns what it has found, or nothing when the caller is to sweep; `all.sweeping` is set then.
+std::optional<std::string> joinSweep(ServerList& all, Deadline deadline) {
+    const seconds pause = timeSetting("dns.resweep.interval", 5);
+    const seconds deadPause = deadResweepInterval();
+    const unsigned startupSweeps = Props().getUInt("dns.startup.sweep.count", 10);
+
+    std::unique_lock held(all.mutex);
+    const unsigned sweepsBefore = all.sweeps.total;
+    while (all.sweeping) {
+        if (waitForSignal(all.sweepEnded, held, deadline) || !deadline.hasPassed()) continue;
+        held.unlock();
+        throw TimeoutException(SWEEP_TIMED_OUT, 0);
+    }
+    const auto isRecent = [&](seconds interval) {
+        return all.lastSweep && monotonicNow() - *all.lastSweep < interval;
+    };
+    const bool shared =
+        all.sweeps.total != sweepsBefore || (all.sweeps.total > startupSweeps && isRecent(pause));
+    if (!shared && (isDnsUp() || !isRecent(deadPause))) {
+        all.sweeping = true;
+        return std::nullopt;
+    }
+    const std::string found = isDnsUp() ? all.favorite : "";
+    held.unlock();
+    if (found.empty()) throwDown();
+    return found;
+}
+
+class SweepEnd final {
+public:
+    explicit SweepEnd(ServerList& all) : m_list(all) {}
+    SweepEnd(const SweepEnd&) = delete;
+    SweepEnd& operator=(const SweepEnd&) = delete;
+    ~SweepEnd() {
+        const std::lock_guard hold(m_list.mutex);
+        m_list.sweeping = false;
+        m_list.sweepEnded.notify_all();
+    }
+
+private:
+    ServerList& m_list;
+};
+
+}  // namespace
+
+bool isDnsUp() { return reportedUp; }
+
+bool isDnsAlive() { return notKnownDead; }
+
+std::string sweep(SweepDepth depth, Deadline deadline) {
+    fillServerList();
+    ServerList& all = list();
+    if (const auto found = joinSweep(all, deadline)) return *found;
+    const SweepEnd end(all);
+
+    std::vector<ServerPtr> servers;
+    unsigned generation;
+    unsigned sweepsBefore;
+    {
+        const std::lock_guard hold(all.mutex);
+        servers = all.servers;
+        generation = all.generation;
+        sweepsBefore = all.sweeps.total;
+    }
+    const std::string chosen = probeServers(servers, depth, serversPerPass(sweepsBefore), deadline);
+    bool changed;
+    {
+        const std::lock_guard hold(all.mutex);
+        // The list was replaced meanwhile, and this says nothing about the new one.
+        if (generation != all.generation) return chosen;
+        all.swept = true;
+        all.lastSweep = monotonicNow();
+        all.lastSweepShown = wallSeconds();
+        ++all.sweeps.total;
+        ++(depth == SweepDepth::deep ? all.sweeps.deep : all.sweeps.fast);
+        ++(chosen.empty() ? all.sweeps.failed : all.sweeps.okay);
+        if (depth == SweepDepth::deep) sortBySpeed(all.servers);
+        changed = setFavorite(all, chosen);
+    }
+    DnsAlive(!chosen.empty());
+    if (chosen.empty()) {
+        LOG(logger, WARN, "No working DNS servers found during %s sweep",
+            depth == SweepDepth::deep ? "Deep" : "Fast");
+        throwDown();
+    }
+    if (changed) logFavorite(chosen);
+    storeFavorite(chosen);
+    LOG(logger, DEBUG, "selected %s", chosen.c_str());
+    return chosen;
+}
+
+void flushDnsServers() {
+    ServerList& all = list();
+    {
+        const std::lock_guard hold(all.mutex);
+        all.servers.clear();
+        all.favorite.clear();
+        all.lastSweep.reset();
+        all.swept = false;
+        ++all.generation;
+        ++all.sweeps.flushes;
+        reportedUp = false;
+    }
+    dnsCache().flush();
+}
+
+void rebuildServerList() {
+    flushDnsServers();
+    sweep(SweepDepth::fast);
+}
+
+void resweepIfDue(bool force) {
+    const bool up = isDnsUp();
+    const seconds interval =
+        up ? timeSetting("dns.alive.resweep.interval", 3600) : deadResweepInterval();
+    checkDnsServersChanged();
+    {
+        ServerList& all = list();
+        const std::lock_guard hold(all.mutex);
+        if (!force && all.lastSweep && monotonicNow() - *all.lastSweep <= interval) return;
+    }
+    sweep(up ? SweepDepth::deep : SweepDepth::fast);
+}
+
+long periodicDnsResweep() {
+    resweepIfDue(false);
+    return deadResweepInterval().count();
+}
+
+std::string FindGoodDnsServer(bool forceSweep) {
+    if (forceSweep) return sweep(SweepDepth::fast);
+    const DnsServers loaded(Deadline::never());
+    const std::lock_guard hold(list().mutex);
+    return list().favorite;
+}
+
+std::unique_ptr<NSLooker> favoriteServerLooker(DnsTransport transport, bool forceSweep) {
+    return std::make_unique<NSLooker>(FindGoodDnsServer(forceSweep), timeoutsOf(transport),
+                                      transport);
+}
+
+std::string dnsServerInfoText() {
+    const ServerList& all = list();
+    const DnsCache::Counters cache = dnsCache().counters();
+    const std::lock_guard hold(list().mutex);
+    const SweepCounters& sweeps = all.sweeps;
+    std::string text = "=======DNS Server Info=======\n";
+    text += "Last Sweep:    " + timeToString(all.lastSweepShown) + "\n";
+    const std::pair<const char*, unsigned> counters[] = {
+        {"Total Sweeps:  ", sweeps.total},  {"Fast Sweeps:   ", sweeps.fast},
+        {"Deep Sweeps:   ", sweeps.deep},   {"Okay Sweeps:   ", sweeps.okay},
+        {"Failed Sweeps: ", sweeps.failed}, {"Cache Hits:    ", cache.hits},
+        {"Cache Misses:  ", cache.misses},  {"DNS Flushes:   ", sweeps.flushes},
+    };
+    for (const auto& [label, count] : counters) text += label + std::to_string(count) + "\n";
+    text += "\n=======DNS Server List=======\n";
+    for (const ServerPtr& server : all.servers) text += server->toString();
+    return text;
+}
+
+std::string dnsServersStateText() {
+    std::string used;
+    try {
+        used = FindGoodDnsServer(false);
+        if (loadSettingWithDefault(FAVORITE_SETTING, "") != used) FindGoodDnsServer(true);
+    } catch (const ZORVException&) {
+        used = "<unavailable>";
+    }
+    std::string text = "=======DNS Servers State==========\n";
+    text += " DNS Server Used: " + used + "\n";
+    text += std::string(" DNS Status: ") + (isDnsUp() ? "Up" : "Down") + "\n\n";
+    text += dnsServerInfoText() + "\n";
+    dnsCache().dumpCache(text);
+    return text + "\n";
+}
+
+DnsServers::DnsServers(Deadline deadline) {
+    ServerList& all = list();
+    for (;;) {
+        checkDnsServersChanged();
+        {
+            const std::lock_guard hold(all.mutex);
+            m_servers = all.servers;
+            if (all.swept && !m_servers.empty()) return;
+        }
+        sweep(SweepDepth::fast, deadline);
+    }
+}
+
+bool DnsServers::next() {
+    const seconds rest = deadResweepInterval();
+    const std::lock_guard hold(list().mutex);
+    if (!m_replied) current().alive = false;
+    m_replied = true;
+    const auto now = monotonicNow();
+    while (m_next < m_servers.size()) {
+        DnsSvrInfo& server = *m_servers[m_next++];
+        m_suspect = !server.alive;
+        // While DNS is down it takes a sweep to find the first server.
+        if (m_suspect && (!isDnsUp() || now - server.lastTried < rest)) continue;
+        // One look-up pays for the try, not all that come while it lasts.
+        server.lastTried = now;
+        m_replied = false;
+        return true;
+    }
+    return false;
+}
+
+NSLooker DnsServers::makeLooker(DnsTransport transport) {
+    std::vector<seconds> timeouts = timeoutsOf(transport);
+    if (m_suspect && !timeouts.empty()) timeouts.resize(1);
+    m_start = monotonicNow();
+    return NSLooker(current().ip, std::move(timeouts), transport);
+}
+
+void DnsServers::recordResult(const NSLooker& looker) {
+    const int status = looker.status();
+    const auto elapsed = monotonicNow() - m_start;
+    bool favored = false;
+    {
+        ServerList& all = list();
+        const std::lock_guard hold(all.mutex);
+        current().record(looker.transport(), status, elapsed);
+        if (status >= 0 || status == NSLooker::TRUNCATED) {
+            current().alive = true;
+            m_replied = m_anyReplied = true;
+        }
+        if (status == NSLooker::NO_ERROR && all.favorite != looker.server())
+            favored = setFavorite(all, looker.server());
+    }
+    if (favored) logFavorite(looker.server());
+}
+
+}  // namespace zorv
