@@ -111,3 +111,8 @@ int replaceFile(const std::string& path, std::string_view bytes,
     if (!error) error = replacement.commit();
     return error;
 }
+
+int removeFile(const std::string& path) {
+    if (unlink(path.c_str()) != 0) return errno == ENOENT ? 0 : errno;
+    return syncFolder(path);
+}

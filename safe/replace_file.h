@@ -52,3 +52,6 @@ private:
 // The three steps at once. Returns 0 or an errno value.
 int replaceFile(const std::string& path, std::string_view bytes,
                 const FileReplacement::Attributes& attributes);
+
+// Removes a file, also from the disk. One that isn't there is no error. Returns 0 or an errno value.
+int removeFile(const std::string& path);

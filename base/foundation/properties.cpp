@@ -1,120 +1,435 @@
 #include "base/foundation/properties.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
 #include <cstdlib>
-#include <fstream>
+#include <unordered_map>
+
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/property_syntax.h"
+#include "base/foundation/setting.h"
+#include "safe/read_file.h"
+#include "safe/secure_open.h"
 
 namespace zorv {
+
+static LogCategory logger("util.properties");
 
 namespace {
 
 constexpr const char* CONFIGURATION_FILE = "/etc/velmorix/velmorix.conf";
-constexpr const char* BLANKS = " \t\n\r\v\f";
+constexpr std::string_view FILE_REFERENCE = "file:";
 
-bool isOneOf(const std::string& value, std::initializer_list<const char*> words) {
-    for (const char* word : words)
-        if (strcasecmp(value.c_str(), word) == 0) return true;
-    return false;
+struct TimeUnit {
+    char letter;
+    int64_t seconds;
+};
+constexpr TimeUnit TIME_UNITS[] = {
+    {'s', 1},       {'m', 60},        {'h', 3600},       {'d', 86'400},
+    {'w', 604'800}, {'M', 2'628'000}, {'y', 31'536'000},
+};
+constexpr int64_t LONGEST_TIME = 100 * 31'536'000LL;
+
+// 0 for a letter that is no unit.
+int64_t timeFactor(char unit) {
+    for (const auto& row : TIME_UNITS)
+        if (row.letter == unit) return row.seconds;
+    LOG(logger, WARN, "Bad unit specification in property file: %c", unit);
+    return 0;
+}
+
+// What `$NAME` stands for beside the entries of the file: facts of this host.
+class HostVariables final {
+public:
+    // Empty when there is no such variable.
+    std::string get(std::string_view name) {
+        for (const auto& [variable, setting] : SETTINGS)
+            if (name == variable) return loadVariable(setting);
+        return {};
+    }
+
+private:
+    static constexpr std::pair<const char*, const char*> SETTINGS[] = {
+        {"JOINNAME", "host"}, {"PREW2KNAME", "prew2k.host"}, {"SITE", "site"},
+        {"DOMAIN", "domain"}, {"ZONE", "zonename"},
+    };
+
+    const std::string& loadVariable(const std::string& setting) {
+        const auto [entry, isNew] = m_known.try_emplace(setting, "<unknown>");
+        if (!isNew) return entry->second;
+        try {
+            entry->second = loadSettingFileOnly(setting);
+            if (setting == "zonename") entry->second = firstName(entry->second);
+        } catch (const ZORVException&) {
+        }
+        return entry->second;
+    }
+
+    // A zone may be known by its distinguished name.
+    static std::string firstName(const std::string& zone) {
+        size_t start = zone.find("CN=");
+        if (start == zone.npos) start = zone.find("OU=");
+        if (start == zone.npos) return zone;
+        start += 3;
+        const size_t comma = zone.find(',');
+        return comma < start ? zone.substr(start) : zone.substr(start, comma - start);
+    }
+
+    std::map<std::string, std::string> m_known;
+};
+
+struct Refusal {
+    int reason;
+    const char* problem;
+    const char* advice;
+};
+constexpr Refusal REFUSALS[] = {
+    {SECURE_OPEN_NOT_ROOT_OWNED, "is not owned by root",
+     "Please change its owner to root to enhance security."},
+    {SECURE_OPEN_WRITABLE_BY_OTHERS, "is world writable",
+     "Please ensure the file is not world writable to enhance security."},
+    {SECURE_OPEN_SYMBOLIC_LINK, "is symlink", "Please ensure the file is not symlink"},
+    {SECURE_OPEN_HARD_LINKS, "has more than one hardlinks",
+     "Please ensure the file has only one hardlink"},
+    {SECURE_OPEN_NOT_REGULAR, "is not a regular file", "Please ensure the file is a regular file."},
+};
+
+std::string refusalMessage(const std::string& path, const std::string& key, int reason) {
+    for (const auto& row : REFUSALS)
+        if (row.reason == reason)
+            return VS("Config file [%s] %s. Skip reading config file for property %s. %s",
+                      path.c_str(), row.problem, key.c_str(), row.advice);
+    if (reason == SECURE_OPEN_MISSING) return VS("Config file [%s] does not exist.", path.c_str());
+    if (reason == SECURE_OPEN_NO_PERMISSION)
+        return VS(
+            "No permission to access config file [%s]. Skip reading config file for property "
+            "%s. Please ensure the file is accessible.",
+            path.c_str(), key.c_str());
+    return VS(
+        "Cannot open config file [%s] due to unknown error. Skip reading config file for "
+        "property %s (status=%d).",
+        path.c_str(), key.c_str(), reason);
+}
+
+// One item a line.
+ValueList parseListFile(std::string_view text) {
+    ValueList items;
+    for (const std::string& line : splitChar(text, '\n')) {
+        const std::string item = trim(line);
+        if (!item.empty() && item[0] != '#' && item[0] != '!') items.push_back(removeQuotes(item));
+    }
+    return items;
+}
+
+// Nothing when the file can't be used. A list that the configuration names must not vanish
+// silently, since it may be one of users to keep out; the file of a default need not exist.
+std::optional<ValueList> readListFile(const std::string& path, const std::string& key,
+                                      bool isDefault) {
+    int reason;
+    const int descriptor = SecureOpenForReading(path.c_str(), &reason);
+    if (descriptor < 0) {
+        const std::string message = refusalMessage(path, key, reason);
+        if (isDefault && reason == SECURE_OPEN_MISSING)
+            LOG(logger, DEBUG, "%s", message.c_str());
+        else
+            LOG(logger, ERROR, "%s", message.c_str());
+        return std::nullopt;
+    }
+    std::string text;
+    const int error = readAll(descriptor, &text);
+    close(descriptor);
+    if (error) {
+        LOG(logger, ERROR, "Unable to open property values file: %s", path.c_str());
+        return std::nullopt;
+    }
+    return parseListFile(text);
+}
+
+std::optional<ValueList> readList(const std::string& source, const std::string& key,
+                                  bool isDefault) {
+    if (source.empty()) return std::nullopt;
+    if (Properties::isFileReference(source))
+        return readListFile(Properties::getFileNameFromFileReference(source), key, isDefault);
+    return splitValueList(source);
+}
+
+void logList(const std::string& key, const ValueList& items) {
+    if (!logger.isLevelEnabled(Logger::TRACE)) return;
+    std::string text = key + ": ";
+    for (const auto& item : items) text.append("(").append(item).append("), ");
+    LOG(logger, DEBUG, "Property list %s", text.c_str());
 }
 
 }  // namespace
 
-void Properties::load(const std::string& path) {
-    std::ifstream file(path);
-    std::string line;
-    while (std::getline(file, line)) {
-        if (line.empty() || line[0] == '#' || line[0] == '!') continue;
-        const size_t start = line.find_first_not_of(BLANKS);
-        if (start == std::string::npos) continue;
-        const size_t end = line.find_first_of(" \t:=", start);
-        std::string& value = m_values[line.substr(start, end - start)];
-        value.clear();
-        if (end == std::string::npos) continue;
-        const size_t first = line.find_first_not_of(" \t:=", end);
-        if (first == std::string::npos) continue;
-        value = line.substr(first, line.find_last_not_of(BLANKS) + 1 - first);
-    }
-}
-
 std::string Properties::getProperty(std::string_view key, std::string_view otherwise) const {
-    const std::lock_guard hold(m_mutex);
-    const auto found = m_values.find(std::string(key));
-    return std::string(found == m_values.end() ? otherwise : std::string_view(found->second));
+    const std::lock_guard hold(m_propProtect);
+    const auto found = m_values.find(key);
+    return found == m_values.end() ? std::string(otherwise) : found->second.text;
 }
 
 bool Properties::getBool(std::string_view key, bool otherwise) const {
-    const std::string value = getProperty(key);
-    if (isOneOf(value, {"true", "yes", "1"})) return true;
-    if (isOneOf(value, {"false", "no", "0"})) return false;
+    const std::string value = lower(getProperty(key));
+    if (value == "true" || value == "yes" || value == "1") return true;
+    if (value == "false" || value == "no" || value == "0") return false;
     return otherwise;
 }
 
 int Properties::getInt(std::string_view key, int otherwise) const {
     const std::string value = getProperty(key);
-    return value.empty() ? otherwise : static_cast<int>(strtol(value.c_str(), nullptr, 10));
+    if (value.empty()) return otherwise;
+    return static_cast<int>(std::clamp<int64_t>(stringToInt64(value), INT_MIN, INT_MAX));
 }
 
 unsigned Properties::getUInt(std::string_view key, unsigned otherwise) const {
     const std::string value = getProperty(key);
-    return value.empty() ? otherwise : static_cast<unsigned>(strtoul(value.c_str(), nullptr, 0));
+    return value.empty() ? otherwise : strToUInt(value);
 }
 
 int64_t Properties::getTime(std::string_view key, char defaultUnit, int64_t otherwise) const {
-    const auto factor = [](char unit) -> int64_t {
-        switch (unit) {
-            case 's':
-                return 1;
-            case 'm':
-                return 60;
-            case 'h':
-                return 3600;
-            case 'd':
-                return 86400;
-            case 'w':
-                return 604800;
-            case 'M':
-                return 2628000;
-            case 'y':
-                return 31536000;
-            default:
-                return 0;
-        }
+    const auto seconds = [](int64_t number, int64_t factor) {
+        return number == -1 ? -1 : std::min(number, LONGEST_TIME / factor) * factor;
     };
+    const int64_t defaultFactor = timeFactor(defaultUnit);
+    if (defaultFactor == 0) return 0;
+    const int64_t defaultResult = seconds(otherwise, defaultFactor);
+
     const std::string value = getProperty(key);
-    char* end = nullptr;
-    const int64_t number = strtol(value.c_str(), &end, 10);
-    if (end == value.c_str()) return otherwise * factor(defaultUnit);
-    return number == -1 ? -1 : number * factor(*end ? *end : defaultUnit);
+    char* unit;
+    const int64_t number = strtoll(value.c_str(), &unit, 10);
+    if (unit == value.c_str()) return defaultResult;
+    if (number < -1) {
+        LOG(logger, WARN,
+            "Negative time specification in property file for %s is ignored.  Using default.",
+            std::string(key).c_str());
+        return defaultResult;
+    }
+    const int64_t factor = number == -1 || !*unit ? defaultFactor : timeFactor(*unit);
+    if (factor == 0) return defaultResult;
+    const int64_t result = seconds(number, factor);
+    LOG(logger, TRACE, "%s: %ld seconds", std::string(key).c_str(), static_cast<long>(result));
+    return result;
 }
 
 ValueListPtr Properties::getValueList(std::string_view key, std::string_view otherwise) const {
-    const std::string value = getProperty(key, otherwise);
-    ValueList items;
-    constexpr const char* separators = " \t\n\r\v\f,";
-    for (size_t start = 0; (start = value.find_first_not_of(separators, start)) != value.npos;) {
-        const size_t end = value.find_first_of(separators, start);
-        items.push_back(value.substr(start, end - start));
-        start = end;
-        if (end == value.npos) break;
+    std::string own;
+    uint64_t version;
+    {
+        const std::lock_guard hold(m_propProtect);
+        const auto known = m_stringListCache.find(key);
+        if (known == m_stringListCache.end()) {
+            if (const auto found = m_values.find(key); found != m_values.end())
+                own = found->second.fileForm;
+        } else if (!known->second.lastDefault || *known->second.lastDefault == otherwise) {
+            return known->second.items;
+        }
+        version = m_version;
     }
-    return std::make_shared<const ValueList>(std::move(items));
+
+    const std::string name(key);
+    List list;
+    std::optional<ValueList> items = readList(own, name, false);
+    if (!items) {
+        list.lastDefault = otherwise;
+        items = readList(*list.lastDefault, name, true);
+    }
+    list.items = std::make_shared<const ValueList>(std::move(items).value_or(ValueList()));
+    logList(name, *list.items);
+
+    const std::lock_guard hold(m_propProtect);
+    if (version == m_version) m_stringListCache.insert_or_assign(name, list);
+    return list.items;
 }
 
 bool Properties::keyExists(std::string_view key) const {
-    const std::lock_guard hold(m_mutex);
-    return m_values.contains(std::string(key));
+    const std::lock_guard hold(m_propProtect);
+    return m_values.contains(key);
+}
+
+PropertyMap Properties::getMap(std::string_view prefix) const {
+    PropertyMap result;
+    const std::lock_guard hold(m_propProtect);
+    for (auto entry = m_values.lower_bound(prefix);
+         entry != m_values.end() && startsWith(entry->first, prefix, Case::ignored); ++entry)
+        result.emplace_hint(result.end(), entry->first, entry->second.text);
+    return result;
+}
+
+std::string Properties::makeKey(std::string_view prefix, std::string_view name,
+                                std::string_view suffix) {
+    std::string key(prefix.empty() ? "quorad" : prefix);
+    key.append(".").append(name);
+    if (!suffix.empty()) key.append(".").append(suffix);
+    return key;
+}
+
+bool Properties::isFileReference(std::string_view value) {
+    return removeEscapes(value).starts_with(FILE_REFERENCE);
+}
+
+std::string Properties::getFileNameFromFileReference(std::string_view value) {
+    const std::string reference = removeEscapes(value);
+    return reference.starts_with(FILE_REFERENCE) ? reference.substr(FILE_REFERENCE.size()) : "";
+}
+
+References Properties::references() const {
+    const std::lock_guard hold(m_propProtect);
+    return m_references;
+}
+
+void Properties::set(std::string_view key, Value value) {
+    if (key.empty()) return;
+    const std::lock_guard hold(m_propProtect);
+    m_values.insert_or_assign(std::string(key), std::move(value));
+    markChanged(key);
+}
+
+void Properties::markChanged(std::string_view key) {
+    m_changed.emplace(key);
+    if (const auto list = m_stringListCache.find(key); list != m_stringListCache.end())
+        m_stringListCache.erase(list);
+    ++m_version;
 }
 
 void Properties::setProperty(std::string_view key, std::string_view value) {
-    const std::lock_guard hold(m_mutex);
-    m_values[std::string(key)] = value;
+    set(key, {std::string(value), {}});
 }
 
-Properties& Props(bool) {
-    static Properties& properties = *[] {
-        auto* made = new Properties;
-        made->load(CONFIGURATION_FILE);
-        return made;
-    }();
+void Properties::deleteProperty(std::string_view key) {
+    const std::lock_guard hold(m_propProtect);
+    const auto found = m_values.find(key);
+    if (found == m_values.end()) return;
+    m_values.erase(found);
+    markChanged(key);
+}
+
+void Properties::setValueList(std::string_view key, const ValueList& items) {
+    const References kept = references();
+    ValueList escaped;
+    escaped.reserve(items.size());
+    for (const auto& item : items)
+        escaped.push_back(item.empty() ? "\"\"" : escapeValue(item, kept));
+    set(key, {joinStrings(items, " "), joinStrings(escaped, " ")});
+}
+
+bool Properties::addValueList(std::string_view key, const ValueList& items) {
+    ValueList all = *getValueList(key);
+    all.insert(all.end(), items.begin(), items.end());
+    std::ranges::sort(all);
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    if (joinStrings(all, " ") == getProperty(key)) return false;
+    setValueList(key, all);
+    return true;
+}
+
+bool Properties::delValueList(std::string_view key, const ValueList& items) {
+    std::unordered_map<std::string_view, size_t> unwanted;
+    for (const auto& item : items) ++unwanted[item];
+    ValueList rest;
+    const ValueListPtr current = getValueList(key);
+    for (const auto& item : *current) {
+        const auto found = unwanted.find(item);
+        if (found == unwanted.end() || found->second == 0)
+            rest.push_back(item);
+        else
+            --found->second;
+    }
+    if (rest.size() == current->size()) return false;
+    setValueList(key, rest);
+    return true;
+}
+
+bool Properties::load(const std::string& path, References references) {
+    return load(path, references, false);
+}
+
+bool Properties::reload() { return load(CONFIGURATION_FILE, References::expand, true); }
+
+bool Properties::load(const std::string& path, References references, bool replace) {
+    const std::lock_guard hold(m_fileMutex);
+    int result;
+    const int descriptor = OpenForReading(path.c_str(), &result);
+    std::string text;
+    const int error = descriptor < 0 ? -1 : readAll(descriptor, &text);
+    if (descriptor >= 0) close(descriptor);
+    if (error) {
+        LOG(logger, ERROR, "Unable to load property file: %s", path.c_str());
+        return false;
+    }
+    readEntries(text, references, replace);
+    return true;
+}
+
+void Properties::loadText(std::string_view text, References references) {
+    const std::lock_guard hold(m_fileMutex);
+    readEntries(text, references, false);
+}
+
+void Properties::readEntries(std::string_view text, References references, bool replace) {
+    Values values;
+    if (!replace) {
+        const std::lock_guard hold(m_propProtect);
+        values = m_values;
+    }
+    HostVariables host;
+    const auto valueOf = [&](const std::string& name) {
+        std::string value = host.get(name);
+        if (value.empty()) {
+            // Programs that run with more rights than their caller ignore the environment.
+            if (const char* environment = secure_getenv(name.c_str()))
+                value = environment;
+            else if (const auto earlier = values.find(name); earlier != values.end())
+                value = earlier->second.fileForm;
+        }
+        return removeQuotes(value);
+    };
+    while (!text.empty()) {
+        auto property = getPropertyFromLine(getLine(text));
+        if (!property) continue;
+        std::string fileForm = references == References::expand
+                                   ? expandReferences(property->value, valueOf)
+                                   : markReferences(property->value);
+        std::string plain = plainValue(fileForm);
+        values.insert_or_assign(std::move(property->key),
+                                Value{std::move(plain), std::move(fileForm)});
+    }
+
+    {
+        const std::lock_guard hold(m_propProtect);
+        m_values = std::move(values);
+        m_references = references;
+        m_loaded = true;
+        m_changed.clear();
+        m_stringListCache.clear();
+        ++m_version;
+    }
+    if (logger.isLevelEnabled(Logger::TRACE))
+        for (const auto& [key, value] : getMap(""))
+            LOG(logger, TRACE, "property: %s=%s", key.c_str(), value.c_str());
+}
+
+Properties& Props(bool reload) {
+    static Properties& properties = *new Properties;
+    static std::atomic<bool> ready{false};
+    if (ready.load(std::memory_order_acquire)) {
+        if (reload) properties.reload();
+        return properties;
+    }
+
+    // Other threads wait for the first load. The loading one may come back, to write a log line for
+    // instance, and finds what is there so far.
+    static std::recursive_mutex& firstLoad = *new std::recursive_mutex;
+    const std::lock_guard hold(firstLoad);
+    static bool begun = false;
+    if (!begun) {
+        begun = true;
+        properties.reload();
+        ready.store(true, std::memory_order_release);
+    }
     return properties;
 }
 

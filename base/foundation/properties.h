@@ -1,51 +1,104 @@
 // The agent configuration, /etc/velmorix/velmorix.conf.
 #pragma once
 
-#include <strings.h>
-
 #include <cstdint>
-#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/foundation/property_syntax.h"
+#include "base/foundation/text.h"
+
 namespace zorv {
 
+// Keys are compared without regard to case; the map keeps the spelling that came first.
+using PropertyMap = std::map<std::string, std::string, StringCaseLessThan>;
 using ValueList = std::vector<std::string>;
 // Never null.
 using ValueListPtr = std::shared_ptr<const ValueList>;
 
-// Keys are compared without regard to case. The getters return copies and never throw: what is
-// absent, empty or malformed gives the caller's default.
-class Properties {
+// The getters return copies and never throw: what is absent or malformed gives the caller's
+// default.
+class Properties final {
 public:
     std::string getProperty(std::string_view key, std::string_view otherwise = {}) const;
-    // Anything but "false", "no" and "0" is true.
+    // "true", "yes" and "1" or "false", "no" and "0".
     bool getBool(std::string_view key, bool otherwise) const;
     int getInt(std::string_view key, int otherwise) const;
+    // Hexadecimal after "0x", octal after another leading zero.
     unsigned getUInt(std::string_view key, unsigned otherwise) const;
-    // Seconds. A value without unit letter is counted in `defaultUnit` (s, m, h, d, w, M, y).
+    // Seconds, -1 when that is the value, a hundred years at most. A value without unit letter is
+    // counted in `defaultUnit` (s, m, h, d, w, M, y), and so is `otherwise`.
     int64_t getTime(std::string_view key, char defaultUnit, int64_t otherwise) const;
-    // A list, or the list file that the value names with "file:".
+    // A list, or the lines of the file that the value names with "file:". That file must be root's.
     ValueListPtr getValueList(std::string_view key, std::string_view otherwise = {}) const;
     bool keyExists(std::string_view key) const;
+    // The entries whose keys begin with `prefix`.
+    PropertyMap getMap(std::string_view prefix) const;
 
+    // Prefix ("quorad" when empty), name and suffix (when there is one), with dots between them.
+    static std::string makeKey(std::string_view prefix, std::string_view name,
+                               std::string_view suffix = {});
+    static bool isFileReference(std::string_view value);
+    static std::string getFileNameFromFileReference(std::string_view value);
+
+    // Changes hold for this process, until the next reload. `saveProperty` takes them to a file.
+    // A value set as text is no list: `getValueList` then gives its default.
     void setProperty(std::string_view key, std::string_view value);
+    void deleteProperty(std::string_view key);
+    void setValueList(std::string_view key, const ValueList& items);
+    // These two return false when there was nothing to change.
+    bool addValueList(std::string_view key, const ValueList& items);
+    bool delValueList(std::string_view key, const ValueList& items);
 
-    void load(const std::string& path);
+    // Adds what the file says to the entries. False when it can't be read, and nothing has changed.
+    bool load(const std::string& path, References references = References::expand);
+    void loadText(std::string_view text, References references = References::expand);
+    // Replaces all entries by those of the configuration file. The old ones stay when it can't be
+    // read; the result is false then.
+    bool reload();
+
+    // Writes the changed entries into the file, each in the place of its line or of its commented
+    // example; all other lines stay as they are. Returns 0, or -1 when the file is unchanged.
+    int saveProperty(const std::string& path);
 
 private:
-    struct LessIgnoringCase {
-        bool operator()(const std::string& a, const std::string& b) const {
-            return strcasecmp(a.c_str(), b.c_str()) < 0;
-        }
+    struct Value {
+        std::string text;
+        // With quotes and escapes, as in the file. Lists are split from it.
+        std::string fileForm;
+    };
+    using Values = std::map<std::string, Value, StringCaseLessThan>;
+    struct List {
+        ValueListPtr items;
+        // The default that the list was made from.
+        std::optional<std::string> lastDefault;
     };
 
-    mutable std::mutex m_mutex;
-    std::map<std::string, std::string, LessIgnoringCase> m_values;
+    bool load(const std::string& path, References references, bool replace);
+    void readEntries(std::string_view text, References references, bool replace);
+    void set(std::string_view key, Value value);
+    References references() const;
+    // With the lock held. The new line of a deleted key is empty.
+    void markChanged(std::string_view key);
+    PropertyMap changedLines() const;
+
+    // Held while a file is read or written, so that loads and saves take effect in their order.
+    std::mutex m_fileMutex;
+    // Guards what follows. Nothing waits under it.
+    mutable std::mutex m_propProtect;
+    Values m_values;
+    std::set<std::string, StringCaseLessThan> m_changed;
+    References m_references = References::expand;
+    bool m_loaded = false;
+    mutable std::map<std::string, List, StringCaseLessThan> m_stringListCache;
+    // Counts the changes, so that a list made from old values doesn't enter the cache.
+    uint64_t m_version = 0;
 };
 
 // The process's one configuration, loaded on first use.

@@ -1,45 +1,281 @@
 #include "base/foundation/setting.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/path.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "safe/clock.h"
+#include "safe/read_file.h"
 #include "safe/replace_file.h"
 #include "safe/secure_open.h"
 
 namespace zorv {
 
+static LogCategory logger("util.settings");
+
 namespace {
 
-constexpr const char* SYSTEM_DATA_DIRECTORY = "/var/velmorix/";
+constexpr const char* SYSTEM_DATA_DIR = "/var/velmorix/";
 constexpr const char* JOIN_IN_PROGRESS = "/var/velmorix/VXQ_TRELK_IN_PROGRESS";
+constexpr const char* TEMPORARY_MARK = ".KSET.TEMP";
+// A writer needs far less; what is older was left by one that was killed.
+constexpr time_t TEMPORARY_FILE_LIFE = 600;
 
-std::string pathOf(std::string_view name) {
-    return SYSTEM_DATA_DIRECTORY + ("kset." + std::string(name));
+// The zone of hosts that have none of their own.
+constexpr std::string_view AUTO_ZONE = "00112233445566778899aabbccddeeff";
+
+constexpr size_t MAXIMUM_SIZE = 1024;
+constexpr size_t MAXIMUM_LIST_SIZE = 16 << 20;
+constexpr std::string_view LISTS[] = {"trusts", "cloud.connectors", "altupn"};
+
+// A value that could not be written, and what the file held then.
+struct PendingSetting {
+    std::string name;
+    std::string value;
+    SettingAccess access;
+    std::optional<std::string> before;
+};
+
+struct State {
+    // Held from looking at a setting file to what follows from it, in the file or in the cache.
+    std::mutex exchange;
+    std::vector<PendingSetting> pending;
+    bool removedStaleFiles = false;
+
+    // Guards what follows. Nothing waits under it.
+    std::mutex mutex;
+    std::map<std::string, std::string, std::less<>> cache;
+    std::string dataDir = SYSTEM_DATA_DIR;
+};
+
+State& state() {
+    static State& instance = *new State;
+    return instance;
+}
+
+std::optional<std::string> cached(std::string_view name) {
+    const std::lock_guard hold(state().mutex);
+    const auto found = state().cache.find(name);
+    if (found == state().cache.end()) return std::nullopt;
+    return found->second;
+}
+
+void keep(std::string_view name, std::string_view value) {
+    const std::lock_guard hold(state().mutex);
+    state().cache.insert_or_assign(std::string(name), std::string(value));
+}
+
+void forget(std::string_view name) {
+    const std::lock_guard hold(state().mutex);
+    state().cache.erase(std::string(name));
+}
+
+bool isRoot() { return geteuid() == 0; }
+
+bool isDcSetting(std::string_view name) { return startsWith(name, "dc.", Case::ignored); }
+
+// Where this user keeps lists of domain controllers when the data directory is root's.
+std::string userDir() { return VS("/tmp/velmorix-%u/", geteuid()); }
+
+// Whether nobody but us and root can swap the directory's files.
+bool isOurs(const std::string& directory) {
+    const int descriptor = open(directory.substr(0, directory.find_last_not_of('/') + 1).c_str(),
+                                O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    struct stat status;
+    const bool known = fstat(descriptor, &status) == 0;
+    close(descriptor);
+    return known && (status.st_uid == 0 || status.st_uid == geteuid());
+}
+
+std::string writingDir(std::string_view name) {
+    std::string directory = getDataDir();
+    return !isRoot() && isDcSetting(name) && directory == SYSTEM_DATA_DIR ? userDir() : directory;
+}
+
+// The directories where a setting may be, in the order in which to look.
+std::vector<std::string> readingDirs(std::string_view name, bool preferSystemDir) {
+    const std::string directory = writingDir(name);
+    if (!isDcSetting(name) || directory == SYSTEM_DATA_DIR) return {directory};
+    if (directory == userDir() && !isOurs(directory)) return {SYSTEM_DATA_DIR};
+    if (preferSystemDir) return {SYSTEM_DATA_DIR, directory};
+    return {directory, SYSTEM_DATA_DIR};
+}
+
+std::string pathOf(std::string_view name, const std::string& directory) {
+    // Names of settings may come from the network, as names of domains do.
+    if (name.empty() || name.find_first_of(std::string_view("/\0", 2)) != name.npos)
+        throw BadDataException("\"" + std::string(name) + "\" can't be the name of a setting");
+    std::string path = directory;
+    if (!path.ends_with('/')) path += '/';
+    return path.append("kset.").append(name);
+}
+
+[[noreturn]] void failWith(int error, const std::string& message) {
+    throw IOException(message + ": " + safeStrerror(error), error);
+}
+
+void checkSettingSize(const char* operation, std::string_view name, size_t size) {
+    const bool isList =
+        isDcSetting(name) || std::ranges::find(LISTS, lower(name)) != std::end(LISTS);
+    const size_t maximum = isList ? MAXIMUM_LIST_SIZE : MAXIMUM_SIZE;
+    if (size > maximum)
+        throw IOException(VS("%s kset.%s: size(%zu) exceeds maximum (%zu)", operation,
+                             std::string(name).c_str(), size, maximum));
+}
+
+void checkText(const std::string& path, std::string_view text) {
+    const auto isForbidden = [](unsigned char c) { return (c < ' ' && c != '\n') || c == 127; };
+    if (std::ranges::any_of(text, isForbidden))
+        throw BadDataException(VS("Control character is disallowed in %s file.", path.c_str()));
+}
+
+int openSettingFile(const std::string& path) {
+    int result;
+    errno = 0;
+    const int descriptor =
+        SecureOpen(path.c_str(), O_RDONLY, 0, ALLOW_ANY_OWNER | ALLOW_HARD_LINKS, &result);
+    if (descriptor >= 0) return descriptor;
+    if (errno) failWith(errno, "Cannot open file " + path);
+    throw IOException(fileSecurityMessage(path, result), result);
+}
+
+std::string readSettingFile(std::string_view name, const std::string& directory) {
+    const std::string path = pathOf(name, directory);
+    const int descriptor = openSettingFile(path);
+    struct stat status;
+    std::string text;
+    int error = fstat(descriptor, &status) == 0 ? 0 : errno;
+    if (!error) error = readAll(descriptor, &text, MAXIMUM_LIST_SIZE);
+    close(descriptor);
+    if (error) failWith(error, "Cannot read file " + path);
+    if (status.st_uid != 0 && status.st_uid != geteuid())
+        throw IOException(fileSecurityMessage(path, SECURE_OPEN_NOT_ROOT_OWNED),
+                          SECURE_OPEN_NOT_ROOT_OWNED);
+    checkSettingSize("Read", name, text.size());
+    checkText(path, text);
+    return trim(text);
+}
+
+std::string readSetting(std::string_view name, bool preferSystemDir) {
+    const std::vector<std::string> directories = readingDirs(name, preferSystemDir);
+    if (directories.size() > 1) {
+        try {
+            return readSettingFile(name, directories.front());
+        } catch (const ZORVException&) {
+        }
+    }
+    return readSettingFile(name, directories.back());
+}
+
+std::optional<std::string> currentValue(std::string_view name, const std::string& directory) {
+    try {
+        return readSettingFile(name, directory);
+    } catch (const ZORVException&) {
+        return std::nullopt;
+    }
+}
+
+void makeDir(const std::string& directory) {
+    LOG(logger, DEBUG, "data dir %s", directory.c_str());
+    if (!Path::exists(directory)) {
+        LOG(logger, DEBUG, "create %s data dir %s", isRoot() ? "root" : "user", directory.c_str());
+        try {
+            Path::createDirectories(directory, directory == userDir() ? 0700 : 0755);
+        } catch (const IOException&) {
+            // Another process may have been first.
+            if (!Path::exists(directory)) throw;
+        }
+    }
+    if (directory != SYSTEM_DATA_DIR && !isOurs(directory))
+        throw IOException(directory + " belongs to another user", EPERM);
+}
+
+void writeSettingFile(std::string_view name, const std::string& value, SettingAccess access,
+                      const std::string& directory) {
+    const std::string path = pathOf(name, directory);
+    makeDir(directory);
+    if (value.empty()) {
+        if (const int error = removeFile(path)) failWith(error, "Cannot remove file " + path);
+        return;
+    }
+    LOG(logger, DEBUG, "begin: write %s", path.c_str());
+    const mode_t mode = access == SettingAccess::open ? 0644 : 0600;
+    FileReplacement file;
+    if (const int error = file.open(path, {.mode = mode, .label = {}}, TEMPORARY_MARK))
+        failWith(error, "Cannot open file " + path + TEMPORARY_MARK);
+    if (const int error = file.write(value))
+        failWith(error, "Cannot write file " + file.temporaryPath());
+    if (const int error = file.commit()) failWith(error, "Cannot rename file to " + path);
+    LOG(logger, DEBUG, "done: finish writing %s successfully", path.c_str());
+}
+
+void removeStaleTempFiles(const std::string& directory) {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(directory, error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string path = entry->path();
+        struct stat status;
+        if (containsNoCase(path, TEMPORARY_MARK) && lstat(path.c_str(), &status) == 0 &&
+            S_ISREG(status.st_mode) && wallSeconds() - status.st_mtime > TEMPORARY_FILE_LIFE)
+            unlink(path.c_str());
+    }
+}
+
+// With the exchange lock held.
+size_t flushPending() {
+    State& settings = state();
+    const std::string directory = getDataDir();
+    if (!std::exchange(settings.removedStaleFiles, true)) removeStaleTempFiles(directory);
+    if (directory != SYSTEM_DATA_DIR) return settings.pending.size();
+
+    auto next = settings.pending.begin();
+    try {
+        for (; next != settings.pending.end(); ++next) {
+            if (currentValue(next->name, directory) == next->before)
+                writeSettingFile(next->name, next->value, next->access, directory);
+            else
+                // Another process has saved a later value.
+                forget(next->name);
+        }
+    } catch (const ZORVException&) {
+    }
+    settings.pending.erase(settings.pending.begin(), next);
+    return settings.pending.size();
 }
 
 }  // namespace
 
-std::string loadSetting(std::string_view name, bool skipProperty, bool) {
+std::string loadSetting(std::string_view name, bool skipProperty, bool preferSystemDir) {
     if (!skipProperty) {
         std::string configured = Props().getProperty("kset." + std::string(name));
         if (!configured.empty()) return configured;
+        if (Props().getBool(PN::KSET_FILES_DISABLED, false))
+            throw IOException(
+                VS("No property found for %s and file I/O disabled in properties file",
+                   std::string(name).c_str()));
     }
-    const std::string path = pathOf(name);
-    int result;
-    const int descriptor = SecureOpenForReading(path.c_str(), &result);
-    if (descriptor < 0) throw IOException("Cannot open file " + path, errno);
-    std::string value;
-    char buffer[4096];
-    for (ssize_t size; (size = read(descriptor, buffer, sizeof buffer)) > 0;)
-        value.append(buffer, size);
-    close(descriptor);
-    const size_t first = value.find_first_not_of(" \t\r\n\v\f");
-    if (first == value.npos) return {};
-    return value.substr(first, value.find_last_not_of(" \t\r\n\v\f") + 1 - first);
+    if (auto value = cached(name)) return *value;
+    const std::lock_guard hold(state().exchange);
+    if (auto value = cached(name)) return *value;
+    std::string value = readSetting(name, preferSystemDir);
+    keep(name, value);
+    return value;
 }
 
 std::string loadSettingWithDefault(std::string_view name, std::string_view otherwise,
@@ -51,21 +287,112 @@ std::string loadSettingWithDefault(std::string_view name, std::string_view other
     }
 }
 
-void saveSetting(std::string_view name, std::string_view value, SettingAccess access, bool, bool) {
-    const std::string path = pathOf(name);
-    if (value.empty()) {
-        if (unlink(path.c_str()) != 0 && errno != ENOENT)
-            throwSystemError("Cannot remove file " + path);
-        return;
+std::string loadSettingFileOnly(std::string_view name) { return readSetting(name, false); }
+
+void saveSetting(std::string_view name, std::string_view value, SettingAccess access,
+                 bool retryOnFailure, bool force) {
+    State& settings = state();
+    if (Props().getBool(PN::KSET_FILES_DISABLED, false)) {
+        Props().setProperty("kset." + std::string(name), value);
+        return keep(name, value);
     }
-    const mode_t mode = access == SettingAccess::open ? 0644 : 0600;
-    if (const int error = replaceFile(path, value, {.mode = mode, .label = {}}))
-        throw IOException("Cannot write file " + path + ": " + safeStrerror(error), error);
+    const std::string directory = writingDir(name);
+    const std::string text = trim(value);
+    checkText(pathOf(name, directory), text);
+    checkSettingSize("Write", name, text.size());
+    if (!isRoot() && !isDcSetting(name)) {
+        LOG(logger, DEBUG, "reject writting %s/kset.%s as normal user", directory.c_str(),
+            std::string(name).c_str());
+        return keep(name, value);
+    }
+
+    const std::lock_guard hold(settings.exchange);
+    const std::optional<std::string> before = currentValue(name, directory);
+    std::optional<PendingSetting> deferred;
+    if (force || text.empty() || before != text) {
+        try {
+            writeSettingFile(name, text, access, directory);
+        } catch (const IOException&) {
+            if (!retryOnFailure || directory != SYSTEM_DATA_DIR) throw;
+            deferred = {std::string(name), text, access, before};
+        }
+    }
+    keep(name, value);
+    std::erase_if(settings.pending,
+                  [&](const PendingSetting& other) { return other.name == name; });
+    if (deferred)
+        settings.pending.push_back(*deferred);
+    else
+        flushPending();
+}
+
+size_t flushPendingSettings() {
+    const std::lock_guard hold(state().exchange);
+    return flushPending();
+}
+
+void clearSettingCache() {
+    const std::lock_guard hold(state().exchange);
+    // What nobody remembers is not written any more either.
+    state().pending.clear();
+    const std::lock_guard holdCache(state().mutex);
+    state().cache.clear();
+}
+
+bool settingExists(std::string_view name) {
+    return Path::exists(pathOf(name, readingDirs(name, false).front()));
+}
+
+time_t settingModTime(std::string_view name) {
+    struct stat status;
+    const std::string path = pathOf(name, readingDirs(name, false).front());
+    return stat(path.c_str(), &status) == 0 ? status.st_mtime : 0;
 }
 
 bool joined() {
-    return access(JOIN_IN_PROGRESS, F_OK) != 0 && !loadSettingWithDefault("domain", "").empty() &&
-           !loadSettingWithDefault("host", "").empty();
+    if (access(JOIN_IN_PROGRESS, F_OK) == 0) return false;
+    return !loadSettingWithDefault("domain", {}).empty() &&
+           !loadSettingWithDefault("host", {}).empty();
 }
+
+void checkJoinSettings() {
+    const std::string zoneName = loadSettingWithDefault("zonename", {});
+    const std::string schema = loadSettingWithDefault("schema", {});
+    const std::string zone = loadSettingWithDefault("zone", {});
+    const auto require = [](bool fine, const char* message) {
+        if (!fine) throw IOException(message, 1);
+    };
+    require(!loadSettingWithDefault("host", {}).empty(), "Cannot find key sets of host.");
+    require(!schema.empty(), "Cannot find key sets of zone schema.");
+    if (schema == "NULL") return;
+    if (schema == "NULL_AUTO")
+        return require(zone == AUTO_ZONE, "Incorrect key sets of zone guid for auto zone.");
+    require(!zoneName.empty() && !zone.empty(), "Cannot find key sets of zone name or zone guid.");
+}
+
+std::string getDataDir() {
+    const std::lock_guard hold(state().mutex);
+    return state().dataDir;
+}
+
+void chgDataDir(std::string_view directory) {
+    const auto change = [&] {
+        const std::lock_guard holdExchange(state().exchange);
+        const std::lock_guard hold(state().mutex);
+        if (!state().cache.empty()) return false;
+        state().dataDir = directory;
+        return true;
+    };
+    if (!change()) {
+        LOG(logger, WARN,
+            "Settings Map already been created, cannot change root of data directory.");
+        throw AlreadyException("change data dir");
+    }
+    LOG(logger, INFO, "Change Root of Data directory to %s.", std::string(directory).c_str());
+}
+
+void createDataDir() { makeDir(getDataDir()); }
+
+void removeDataDir() { Path::remove(getDataDir(), true); }
 
 }  // namespace zorv
