@@ -9,10 +9,11 @@
 #include <climits>
 #include <filesystem>
 #include <optional>
-#include <utility>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/selinux.h"
 #include "base/foundation/text.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
 
@@ -29,19 +30,6 @@ std::string textOf(const Path& path) {
     if (path.empty()) throw BadDataException("Empty path", 0);
     return path.toString();
 }
-
-class Descriptor final {
-public:
-    explicit Descriptor(int number) : m_number(number) {}
-    Descriptor(Descriptor&& other) noexcept : m_number(std::exchange(other.m_number, -1)) {}
-    ~Descriptor() {
-        if (m_number >= 0) close(m_number);
-    }
-    operator int() const { return m_number; }
-
-private:
-    int m_number;
-};
 
 struct Owner {
     uid_t user;
@@ -70,6 +58,8 @@ void makeDirectories(const Path& path, mode_t mode, std::optional<Owner> owner) 
         made.emplace_back(openat(made.back(), name->c_str(), FOLDER | O_NOFOLLOW));
         check(made.back() >= 0);
         check(fchmod(made.back(), mode) == 0);
+        existing.append(*name);
+        RestoreFileSELinuxLabel(existing.toString());
     }
     if (!owner) return;
     for (; made.size() > 1; made.pop_back())

@@ -1,7 +1,5 @@
 #include "base/foundation/properties.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <climits>
@@ -9,9 +7,11 @@
 #include <unordered_map>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/property_syntax.h"
 #include "base/foundation/setting.h"
+#include "safe/descriptor.h"
 #include "safe/read_file.h"
 #include "safe/secure_open.h"
 
@@ -129,24 +129,18 @@ ValueList parseListFile(std::string_view text) {
 // silently, since it may be one of users to keep out; the file of a default need not exist.
 std::optional<ValueList> readListFile(const std::string& path, const std::string& key,
                                       bool isDefault) {
-    int reason;
-    const int descriptor = SecureOpenForReading(path.c_str(), &reason);
-    if (descriptor < 0) {
-        const std::string message = refusalMessage(path, key, reason);
-        if (isDefault && reason == SECURE_OPEN_MISSING)
+    try {
+        return parseListFile(readSecureFile(path));
+    } catch (const FileSecurityException& refused) {
+        const std::string message = refusalMessage(path, key, refused.reason());
+        if (isDefault && refused.reason() == SECURE_OPEN_MISSING)
             LOG(logger, DEBUG, "%s", message.c_str());
         else
             LOG(logger, ERROR, "%s", message.c_str());
-        return std::nullopt;
-    }
-    std::string text;
-    const int error = readAll(descriptor, &text);
-    close(descriptor);
-    if (error) {
+    } catch (const SystemException&) {
         LOG(logger, ERROR, "Unable to open property values file: %s", path.c_str());
-        return std::nullopt;
     }
-    return parseListFile(text);
+    return std::nullopt;
 }
 
 std::optional<ValueList> readList(const std::string& source, const std::string& key,
@@ -351,12 +345,10 @@ bool Properties::reload() { return load(CONFIGURATION_FILE, References::expand, 
 
 bool Properties::load(const std::string& path, References references, bool replace) {
     const std::lock_guard hold(m_fileMutex);
-    int result;
-    const int descriptor = OpenForReading(path.c_str(), &result);
+    int refused;
+    const Descriptor file(OpenForReading(path.c_str(), &refused));
     std::string text;
-    const int error = descriptor < 0 ? -1 : readAll(descriptor, &text);
-    if (descriptor >= 0) close(descriptor);
-    if (error) {
+    if (file < 0 || readAll(file, &text) != 0) {
         LOG(logger, ERROR, "Unable to load property file: %s", path.c_str());
         return false;
     }

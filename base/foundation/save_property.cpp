@@ -1,13 +1,11 @@
 // Taking changed properties back into their file.
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <utility>
 
 #include "base/foundation/lock_file.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/property_syntax.h"
+#include "safe/descriptor.h"
 #include "safe/read_file.h"
 #include "safe/replace_file.h"
 #include "safe/secure_open.h"
@@ -71,12 +69,9 @@ std::string applyChanges(std::string_view text, const PropertyMap& lines) {
 }
 
 bool readText(const std::string& path, std::string* text) {
-    int result;
-    const int descriptor = OpenForReading(path.c_str(), &result);
-    if (descriptor < 0) return false;
-    const int error = readAll(descriptor, text);
-    close(descriptor);
-    return error == 0;
+    int refused;
+    const Descriptor file(OpenForReading(path.c_str(), &refused));
+    return file >= 0 && readAll(file, text) == 0;
 }
 
 bool writeText(const std::string& path, std::string_view text) {

@@ -20,6 +20,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
 #include "safe/clock.h"
+#include "safe/descriptor.h"
 #include "safe/read_file.h"
 #include "safe/replace_file.h"
 #include "safe/secure_open.h"
@@ -86,6 +87,7 @@ void forget(std::string_view name) {
 }
 
 bool isRoot() { return geteuid() == 0; }
+bool isTrusted(uid_t owner) { return owner == 0 || owner == geteuid(); }
 
 bool isDcSetting(std::string_view name) { return startsWith(name, "dc.", Case::ignored); }
 
@@ -94,13 +96,11 @@ std::string userDir() { return VS("/tmp/velmorix-%u/", geteuid()); }
 
 // Whether nobody but us and root can swap the directory's files.
 bool isOurs(const std::string& directory) {
-    const int descriptor = open(directory.substr(0, directory.find_last_not_of('/') + 1).c_str(),
-                                O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (descriptor < 0) return false;
+    // With a slash at its end a link would be followed.
+    const std::string path = directory.substr(0, directory.find_last_not_of('/') + 1);
+    const Descriptor opened(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat status;
-    const bool known = fstat(descriptor, &status) == 0;
-    close(descriptor);
-    return known && (status.st_uid == 0 || status.st_uid == geteuid());
+    return opened >= 0 && fstat(opened, &status) == 0 && isTrusted(status.st_uid);
 }
 
 std::string writingDir(std::string_view name) {
@@ -145,29 +145,22 @@ void checkText(const std::string& path, std::string_view text) {
         throw BadDataException(VS("Control character is disallowed in %s file.", path.c_str()));
 }
 
-int openSettingFile(const std::string& path) {
-    int result;
-    errno = 0;
-    const int descriptor =
-        SecureOpen(path.c_str(), O_RDONLY, 0, ALLOW_ANY_OWNER | ALLOW_HARD_LINKS, &result);
-    if (descriptor >= 0) return descriptor;
-    if (errno) failWith(errno, "Cannot open file " + path);
-    throw IOException(fileSecurityMessage(path, result), result);
-}
-
 std::string readSettingFile(std::string_view name, const std::string& directory) {
     const std::string path = pathOf(name, directory);
-    const int descriptor = openSettingFile(path);
+    int refused;
+    errno = 0;
+    const Descriptor file(
+        SecureOpen(path.c_str(), O_RDONLY, 0, ALLOW_ANY_OWNER | ALLOW_HARD_LINKS, &refused));
+    if (file < 0 && errno) failWith(errno, "Cannot open file " + path);
     struct stat status;
+    if (file >= 0 && fstat(file, &status) != 0) failWith(errno, "Cannot stat file to " + path);
+    if (file >= 0 && !isTrusted(status.st_uid)) refused = SECURE_OPEN_NOT_ROOT_OWNED;
+    if (refused) throw IOException(fileSecurityMessage(path, refused), refused);
+
+    checkSettingSize("Read", name, status.st_size);
     std::string text;
-    int error = fstat(descriptor, &status) == 0 ? 0 : errno;
-    if (!error) error = readAll(descriptor, &text, MAXIMUM_LIST_SIZE);
-    close(descriptor);
-    if (error) failWith(error, "Cannot read file " + path);
-    if (status.st_uid != 0 && status.st_uid != geteuid())
-        throw IOException(fileSecurityMessage(path, SECURE_OPEN_NOT_ROOT_OWNED),
-                          SECURE_OPEN_NOT_ROOT_OWNED);
-    checkSettingSize("Read", name, text.size());
+    if (const int error = readAll(file, &text, MAXIMUM_LIST_SIZE))
+        failWith(error, "Cannot read file " + path);
     checkText(path, text);
     return trim(text);
 }

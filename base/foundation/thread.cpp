@@ -1,6 +1,7 @@
 #include "base/foundation/thread.h"
 
 #include <sched.h>
+#include <strings.h>
 #include <unistd.h>
 
 #include <atomic>
