@@ -19,8 +19,9 @@ using Ports = std::vector<int>;
 // The ports to try, in the batches that are tried at once.
 std::vector<Ports> portBatches() {
     const size_t most = std::max(1U, Props().getUInt("dns.route.check.port.max", 10));
+    const ValueListPtr texts = Props().getValueList("dns.route.check.port", "88 445 135");
     std::vector<Ports> batches;
-    for (const std::string& text : *Props().getValueList("dns.route.check.port", "88 445 135")) {
+    for (const std::string& text : *texts) {
         const auto port = parseNumber<uint16_t>(text);
         if (!port || *port == 0) continue;
         if (batches.empty() || batches.back().size() == most) batches.emplace_back();

@@ -213,9 +213,9 @@ struct Pass {
 };
 
 std::vector<Pass> sweepPattern() {
+    const ValueListPtr items = Props().getValueList("dns.sweep.pattern", "t1,u1,u1,t2,u2,u2");
     std::vector<Pass> passes;
-    for (const std::string& item :
-         *Props().getValueList("dns.sweep.pattern", "t1,u1,u1,t2,u2,u2")) {
+    for (const std::string& item : *items) {
         if (item.size() < 2) {
             LOG(logger, DEBUG, "invalid sweep pattern : %s", item.c_str());
             continue;

@@ -1,0 +1,125 @@
+// For tests: real DNS servers on loopback addresses, and trouble on the way to them.
+#pragma once
+
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <array>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "base/dns/looker.h"
+#include "base/foundation/exception.h"
+#include "base/system/spawn.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+// What the command prints; throws when it fails.
+inline std::string outputOf(const std::string& command) {
+    FILE* pipe = popen(command.c_str(), "re");
+    std::string output;
+    std::array<char, 4096> buffer;
+    while (const size_t size = fread(buffer.data(), 1, buffer.size(), pipe))
+        output.append(buffer.data(), size);
+    if (pclose(pipe) != 0) throw SystemException(command + " failed: " + output);
+    return output;
+}
+
+// A bind9 with the zones example.test and 10.in-addr.arpa.
+class NameServer final {
+public:
+    explicit NameServer(const std::string& address) : m_folder("/tmp/named." + address) {
+        // named serves only addresses that an interface has.
+        outputOf("ip address replace " + address + "/32 dev lo");
+        std::filesystem::create_directories(m_folder);
+        std::ofstream(m_folder + "/named.conf")
+            << "options { directory \"" << m_folder << "\"; pid-file none; listen-on { " << address
+            << "; }; listen-on-v6 { none; }; recursion no; dnssec-validation no;"
+               " session-keyfile none; };\ncontrols {};\n"
+               "zone \"example.test\" { type primary; file \"forward\"; };\n"
+               "zone \"10.in-addr.arpa\" { type primary; file \"reverse\"; };\n";
+        const std::string head =
+            "$TTL 300\n@ SOA ns.example.test. root.example.test. 1 3600 600 86400 300\n"
+            "@ NS ns.example.test.\n";
+        std::ofstream forward(m_folder + "/forward");
+        forward << head << "ns A " << address
+                << "\n"
+                   "one A 10.0.0.1\n"
+                   "three A 10.0.0.1\nthree A 10.0.0.2\nthree A 10.0.0.3\n"
+                   "alias CNAME other\nother CNAME three\n"
+                   "dangling CNAME nowhere\n"
+                   "v6only AAAA fd00::1\n"
+                   "_ldap._tcp SRV 0 100 389 one\n_ldap._tcp SRV 10 50 390 three\n"
+                   "sites.three TXT text\n";
+        for (int i = 0; i < 60; ++i)
+            forward << "_many._tcp SRV 0 100 " << 1000 + i << " server-with-a-long-name-" << i
+                    << "\n"
+                    << "server-with-a-long-name-" << i << " A 10.1.0." << i << "\n"
+                    << "many A 10.1.0." << i << "\n";
+        std::ofstream(m_folder + "/reverse") << head << "1.0.0 PTR one.example.test.\n"
+                                             << "2.0.0 PTR Three.Example.test.\n";
+        forward.close();
+        m_process = spawnfve(SpawnMode::start, "/usr/sbin/named",
+                             {"named", "-f", "-n", "1", "-c", m_folder + "/named.conf"});
+        NSLooker looker(address, std::chrono::seconds(1), DnsTransport::tcp);
+        for (int i = 0; i < 500; ++i) {
+            try {
+                if (looker.lookup("one.example.test", false)) return;
+            } catch (const ZORVException&) {
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+        throw SystemException("named doesn't start");
+    }
+    NameServer(const NameServer&) = delete;
+    NameServer& operator=(const NameServer&) = delete;
+    ~NameServer() {
+        proceed();
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+        std::filesystem::remove_all(m_folder);
+    }
+
+    // Lets it hang, as an overloaded server does.
+    void hang() { kill(m_process, SIGSTOP); }
+    void proceed() { kill(m_process, SIGCONT); }
+
+private:
+    const std::string m_folder;
+    pid_t m_process;
+};
+
+// A packet filter rule that holds as long as this object lives.
+class PacketFilter final {
+public:
+    explicit PacketFilter(const std::string& rule) {
+        outputOf("nft 'table ip trouble { chain in { type filter hook input priority 0; " + rule +
+                 "; }; }'");
+    }
+    PacketFilter(const PacketFilter&) = delete;
+    PacketFilter& operator=(const PacketFilter&) = delete;
+    ~PacketFilter() { outputOf("nft delete table ip trouble"); }
+};
+
+// The system's clock, which a test can put forward.
+class ShiftedClock final : public Clock {
+public:
+    ShiftedClock() : m_before(replaceClock(this)) {}
+    ~ShiftedClock() override { replaceClock(m_before); }
+
+    Monotonic monotonic() const override { return Clock::monotonic() + m_shift.load(); }
+    void advance(std::chrono::seconds length) { m_shift = m_shift.load() + length; }
+
+private:
+    Clock* const m_before;
+    std::atomic<std::chrono::nanoseconds> m_shift{};
+};
+
+}  // namespace zorv
