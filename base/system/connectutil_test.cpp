@@ -23,7 +23,7 @@ TEST(PortChecks, JudgeEachPortByItself) {
                   (std::vector{alsoOpen.port(), open.port()}));
     });
     EXPECT_GE(took, LIMIT);
-    EXPECT_LT(took, 10 * LIMIT);
+    EXPECT_LT(took, LIMIT + 3s);
     EXPECT_TRUE(CheckGoodPort("127.0.0.1", {}, Deadline::never()).empty());
 
     const struct {

@@ -15,10 +15,6 @@ LogCategory traceLogger("net.trace");
 
 enum ResultCode : int { NO_MEMORY = 1, ALREADY_LINKED = 2, OUT_OF_BUFFER = 3 };
 
-// RFC 1035, section 2.3.4
-constexpr size_t MAX_DNS_NAME = 253;
-constexpr size_t MAX_DNS_LABEL = 63;
-
 }  // namespace
 
 NetBuf::NetBuf(std::string_view bytes, ByteOrder order) : m_order(order) { putBytesAt(bytes, 0); }
@@ -28,6 +24,7 @@ void NetBuf::take(NetBuf& other) { *this = std::exchange(other, NetBuf()); }
 void NetBuf::reset() {
     m_bytes.clear();
     m_cursor = 0;
+    m_nextReferent = FIRST_REFERENT;
     m_next.reset();
     LOG(traceLogger, TRACE, "%p NetBuf::reset size=%zu capacity=%zu",
         static_cast<const void*>(this), length(), capacity());
@@ -124,6 +121,15 @@ std::string NetBuf::getString() {
     return m_bytes.substr(pass(size + 1), size);
 }
 
+Guid NetBuf::getGUID() { return Guid::fromRawString(getBytes(Guid::SIZE)); }
+
+SID NetBuf::getSID() {
+    const auto sid = SID::fromBinary(data().substr(std::min(m_cursor, length())));
+    if (!sid) throw NetBufException("NetBuf::getSID - SID cannot be extracted", OUT_OF_BUFFER);
+    pass(sid->binary().size());
+    return *sid;
+}
+
 uint8_t NetBuf::getUint8At(size_t offset) const {
     return static_cast<uint8_t>(*itemAt(offset, sizeof(uint8_t)));
 }
@@ -184,6 +190,11 @@ size_t NetBuf::putString(std::string_view text, bool withTerminator) {
     return putBytes(bytes);
 }
 
+size_t NetBuf::putSID(const SID& sid) {
+    if (sid.empty()) throw BadDataException("SID is Null", 0);
+    return putBytes(sid.binary());
+}
+
 size_t NetBuf::fill(uint8_t byte, size_t count) {
     return putBytes(std::string(count, static_cast<char>(byte)));
 }
@@ -193,23 +204,6 @@ void NetBuf::align(size_t boundary) {
     requireCapacity(m_cursor, end - m_cursor);
     if (end > length()) m_bytes.resize(end);
     m_cursor = end;
-}
-
-void NetBuf::putDNSName(std::string_view name) {
-    const auto limit = [](const char* kind, std::string_view text, size_t size) {
-        if (text.size() > size)
-            throw BadDataException(
-                VS("the length(%zu) of %s '%.*s' exceeds the DNS %s size limit", text.size(), kind,
-                   static_cast<int>(text.size()), text.data(), kind),
-                0);
-    };
-    limit("name", name, MAX_DNS_NAME);
-    for (const std::string& label : tokenize(name, ".")) {
-        limit("label", label, MAX_DNS_LABEL);
-        putUint8(static_cast<uint8_t>(label.size()));
-        putBytes(label);
-    }
-    putUint8(0);
 }
 
 void NetBuf::putUint8At(uint8_t value, size_t offset) {

@@ -2,6 +2,7 @@
 // descriptors. Reads and writes happen at a cursor that they move on.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -9,13 +10,15 @@
 #include <string_view>
 #include <utility>
 
+#include "base/foundation/guid.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/sid.h"
 
 namespace zorv {
 
 class NetBuf final {
 public:
-    enum class ByteOrder : int { big = 0, little = 1 };
+    using ByteOrder = std::endian;
 
     // Empty, to be written; little-endian, without alignment.
     NetBuf() = default;
@@ -53,6 +56,8 @@ public:
     std::string getByteString(size_t count) { return std::string(getBytes(count)); }
     // The text up to the next zero byte, which must be there; the cursor passes it.
     std::string getString();
+    Guid getGUID();
+    SID getSID();
 
     // Reads elsewhere; the cursor stays.
     uint8_t getUint8At(size_t offset) const;
@@ -70,11 +75,11 @@ public:
     size_t putBytes(std::string_view bytes);
     size_t putString(std::string_view text, bool withTerminator);
     size_t fill(uint8_t byte, size_t count);
+    size_t putGUID(const Guid& guid) { return putBytes(guid.bytes()); }
+    // Throws BadDataException for the empty SID.
+    size_t putSID(const SID& sid);
     // Zeros up to the next multiple of `boundary`.
     void align(size_t boundary);
-    // Labels without compression, as DNS messages carry names. Throws BadDataException when the
-    // name or one of its labels is too long.
-    void putDNSName(std::string_view name);
 
     // Writes elsewhere; the cursor stays.
     void putUint8At(uint8_t value, size_t offset);
@@ -98,8 +103,48 @@ public:
 
     void dump(Logger::LogLevel level) const;
 
+    // Protocol texts. They stand in the buffer as UTF-16 in its byte order, and are UTF-8 here.
+    // Reading malformed text throws BadDataException, and so does writing malformed text, or one
+    // that is longer than the protocol can say.
+
+    // Labels without compression, as DNS messages carry names.
+    void putDNSName(std::string_view name);
+
+    std::string getUnicode(size_t units);
+    // Up to the next zero unit, which must be there; the cursor passes it.
+    std::string getUnicodeString();
+    size_t putUnicode(std::string_view text, bool withTerminator);
+    // A number, the text's size, and the text. Returns where the text begins.
+    size_t putCountedUnicode(uint16_t number, std::string_view text);
+
+    // NTLM has a descriptor among the fixed fields and the text itself elsewhere, at an offset from
+    // the message's start, `base`.
+    std::string getSecBufferBytes(size_t base);
+    std::string getSecBufferUnicode(size_t base);
+    // `payload` is where the text will stand, and moves on to where the next one will. The texts
+    // are written later in the same order, the first kind from even offsets.
+    size_t putSecBufferHeader(size_t& payload, std::string_view text, bool withTerminator);
+    size_t putSecBufferUnicodeHeader(size_t& payload, std::string_view text, bool withTerminator);
+
+    // NDR, the encoding of DCE/RPC. A counted string has a header among the fixed fields and its
+    // body behind them; an empty text has a null pointer and no body.
+    enum class NdrText : int { bytes = 1, unicode = 2 };
+    size_t putNdrUnicodeHeader(std::string_view text, NdrText form = NdrText::unicode);
+    size_t putNdrString(std::string_view text, NdrText form = NdrText::unicode);
+    // The same arrays by themselves, also when they are empty. Padding is up to the caller.
+    size_t putNdrByteArray(std::string_view bytes);
+    size_t putNdrUnicodeString(std::string_view text, bool withTerminator);
+
+    // The cursor moves on to a multiple of 4.
+    std::string getNdrUnicodeArray();
+    // These read a pointer at the cursor, and what it points to at `base` + `deferred`, which moves
+    // behind it. A null pointer gives an empty value.
+    SID getDeferredSID(size_t base, size_t& deferred);
+    std::string getDeferredUnicodeString(size_t base, size_t& deferred);
+
 private:
     static constexpr size_t CAPACITY_STEP = 4096;
+    static constexpr uint32_t FIRST_REFERENT = 0x20000;
 
     size_t aligned(size_t offset) const { return (offset + m_alignment - 1) & ~(m_alignment - 1); }
     // Moves the cursor past an item and returns where that began.
@@ -111,11 +156,18 @@ private:
     const char* itemAt(size_t offset, size_t size) const;
     char* roomAt(size_t offset, size_t size);
 
+    std::string unicodeAt(size_t offset, size_t units) const;
+    size_t putNdrArray(std::string_view bytes, NdrText form);
+    std::string getNdrArray();
+    template <class Read>
+    auto readDeferred(size_t base, size_t& deferred, Read read) -> decltype(read());
+
     std::string m_bytes;
     size_t m_capacity = CAPACITY_STEP;
     size_t m_cursor = 0;
     size_t m_alignment = 1;
     ByteOrder m_order = ByteOrder::little;
+    uint32_t m_nextReferent = FIRST_REFERENT;
     std::shared_ptr<NetBuf> m_next;
 };
 

@@ -179,4 +179,64 @@ TEST(NetBuf, WritesNamesAsLabels) {
     EXPECT_EQ(buffer.length(), 0u);
 }
 
+TEST(NetBuf, CountsTextsAsTheyAreWritten) {
+    NetBuf buffer;
+    buffer.putCountedUnicode(2, "Ł");
+    EXPECT_EQ(buffer.data(), "\x02\0\x02\0\x41\x01"s);
+
+    // An empty text has a null pointer and, so that the reader isn't misled, no body.
+    buffer.reset();
+    buffer.putNdrUnicodeHeader("");
+    buffer.putNdrString("");
+    buffer.putNdrUnicodeHeader("🔑");
+    EXPECT_EQ(buffer.data(), "\0\0\0\0\0\0\0\0\x04\0\x04\0\0\0\x02\0"s);
+
+    size_t payload = 64;
+    buffer.reset();
+    buffer.putSecBufferHeader(payload, "12345", false);
+    buffer.putSecBufferUnicodeHeader(payload, "Ł", true);
+    EXPECT_EQ(buffer.data(), "\x05\0\x05\0\x40\0\0\0\x04\0\x04\0\x46\0\0\0"s);
+    EXPECT_EQ(payload, 74u);
+}
+
+TEST(NetBuf, RefusesTextsThatNoMessageCanCarry) {
+    const std::string tooLong(32768, 'x'), malformed = "\xc3";
+    NetBuf buffer;
+    size_t payload = 0;
+    for (const std::string& text : {tooLong, malformed}) {
+        EXPECT_THROW(buffer.putCountedUnicode(1, text), BadDataException);
+        EXPECT_THROW(buffer.putNdrUnicodeHeader(text), BadDataException);
+        EXPECT_THROW(buffer.putSecBufferUnicodeHeader(payload, text, false), BadDataException);
+    }
+    EXPECT_THROW(buffer.putSecBufferHeader(payload, tooLong + tooLong, false), BadDataException);
+    EXPECT_EQ(buffer.length(), 0u);
+    EXPECT_EQ(payload, 0u);
+}
+
+TEST(NetBuf, ReadsTextsWithinTheMessage) {
+    NetBuf text("h\0i\0\0\0A\x01"s);
+    EXPECT_EQ(text.getUnicodeString(), "hi");
+    EXPECT_EQ(text.getUnicode(1), "Ł");
+
+    size_t deferred = 6;
+    const std::function<void(NetBuf&)> reads[] = {
+        [](NetBuf& b) { b.getUnicodeString(); },
+        [](NetBuf& b) { b.getUnicode(UINT32_MAX); },
+        [](NetBuf& b) { b.getNdrUnicodeArray(); },
+        [](NetBuf& b) { b.getSID(); },
+        [](NetBuf& b) { b.getSecBufferBytes(0); },
+        [&](NetBuf& b) { b.getDeferredSID(0, deferred); },
+        [&](NetBuf& b) { b.getDeferredUnicodeString(UINT32_MAX, deferred); },
+    };
+    for (size_t i = 0; i < std::size(reads); ++i) {
+        NetBuf buffer(std::string(13, '\x7f'));
+        EXPECT_THROW(reads[i](buffer), NetBufException) << i;
+    }
+    EXPECT_EQ(deferred, 6u);
+
+    NetBuf null("\0\0\0\0"s);
+    EXPECT_EQ(null.getDeferredUnicodeString(1000, deferred), "");
+    EXPECT_EQ(deferred, 6u);
+}
+
 }  // namespace zorv

@@ -52,7 +52,7 @@ protected:
     void expectTimeOut(Action action, std::string_view message) {
         const auto took = timeOf([&] { EXPECT_EQ(failureOf(action, message), ETIME); });
         EXPECT_GE(took, LIMIT);
-        EXPECT_LT(took, 10 * LIMIT);
+        EXPECT_LT(took, LIMIT + 3s);
     }
 
     char buffer[100];
@@ -148,7 +148,7 @@ TEST_F(Sockets, EndTheirWaits) {
                         HasSubstr("Failed to send all buffer (ret=-2) (No of bytes sent="));
         }
     });
-    EXPECT_LT(took, 10 * LIMIT);
+    EXPECT_LT(took, LIMIT + 3s);
     EXPECT_FALSE(client.isClosed());
 }
 
