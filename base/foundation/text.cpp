@@ -3,6 +3,7 @@
 #include <fnmatch.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -163,6 +164,13 @@ std::string timeToString(time_t time) {
 
 bool isPrintable(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return IsPrintChar(c); });
+}
+
+bool isValidEtherAddress(std::string_view text) {
+    const auto fields = splitChar(text, ':');
+    return fields.size() == 6 && std::ranges::all_of(fields, [](const std::string& field) {
+               return parseNumber<unsigned>(field, 16).value_or(UINT_MAX) <= 255;
+           });
 }
 
 }  // namespace zorv

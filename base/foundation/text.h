@@ -105,4 +105,7 @@ std::string timeToString(time_t time);
 // Whether all characters are printable ASCII.
 bool isPrintable(std::string_view text);
 
+// "0:1B:63:84:45:e6" and the like.
+bool isValidEtherAddress(std::string_view text);
+
 }  // namespace zorv

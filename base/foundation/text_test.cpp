@@ -98,3 +98,11 @@ TEST(Text, WritesTimes) {
     setenv("TZ", "UTC0", 1);
     EXPECT_EQ(timeToString(0), "Thu Jan  1 00:00:00 1970");
 }
+
+TEST(Text, KnowsEtherAddresses) {
+    for (const char* good : {"0:1B:63:84:45:e6", "0000ff:0:0:0:0:0"})
+        EXPECT_TRUE(isValidEtherAddress(good)) << good;
+    for (const char* bad : {"", "0:1:2:3:4", "0:1:2:3:4:5:", "0:1:2:3:4:100", "0:1:2:3::5",
+                            "0:1:2:3:4:0x5", "0:1:2:3:4:5 ", "0:1:2:3:4:-5"})
+        EXPECT_FALSE(isValidEtherAddress(bad)) << bad;
+}
