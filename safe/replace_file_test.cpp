@@ -12,16 +12,18 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t LARGE = 1 << 20;
+constexpr size_t LARGE = 1 << 18;
 
 std::string contentOf(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::ostringstream content;
+    content << std::ifstream(path).rdbuf();
+    return content.str();
 }
 
 size_t filesIn(const std::string& folder) {

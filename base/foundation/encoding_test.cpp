@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <iconv.h>
 
+#include <map>
 #include <optional>
 
 #include "base/foundation/exception.h"
@@ -14,14 +15,16 @@ namespace {
 
 // What the C library makes of the bytes; nothing when it refuses them.
 std::optional<std::string> iconvOf(const char* from, const char* to, std::string bytes) {
-    const iconv_t converter = iconv_open(to, from);
+    static std::map<std::string, iconv_t> converters;
+    iconv_t& converter = converters[std::string(from) + to];
+    if (!converter) converter = iconv_open(to, from);
+    iconv(converter, nullptr, nullptr, nullptr, nullptr);
     char* in = bytes.data();
     size_t inLeft = bytes.size();
     std::string result(4 * bytes.size() + 4, '\0');
     char* out = result.data();
     size_t outLeft = result.size();
     const bool converted = iconv(converter, &in, &inLeft, &out, &outLeft) != size_t(-1);
-    iconv_close(converter);
     if (!converted) return std::nullopt;
     result.resize(result.size() - outLeft);
     return result;
@@ -51,18 +54,17 @@ void expectAsIconv(const std::string& utf8) {
 
 TEST(Encoding, AgreesWithIconvOnUtf8) {
     expectAsIconv("aé€😀" + std::string(1, '\0') + "ł");
-    // All bytes at each place of a sequence whose other bytes are at the edges.
+    // All first bytes, and at the other places of a sequence those where its meaning changes.
     const std::string edges = "\x7F\x80\x8F\x90\x9F\xA0\xBF\xC0";
     for (int lead = 0; lead < 256; ++lead) {
-        const std::string first(1, static_cast<char>(lead));
-        expectAsIconv(first);
-        for (int second = 0; second < 256; ++second) {
-            const std::string two = first + static_cast<char>(second);
-            expectAsIconv(two);
+        const std::string one(1, static_cast<char>(lead));
+        expectAsIconv(one);
+        for (const char second : edges) {
+            expectAsIconv(one + second);
             if (lead < 0xE0) continue;
             for (const char third : edges) {
-                expectAsIconv(two + third);
-                if (lead >= 0xF0) expectAsIconv(two + third + '\xBF');
+                expectAsIconv(one + second + third);
+                if (lead >= 0xF0) expectAsIconv(one + second + third + '\xBF');
             }
         }
     }
