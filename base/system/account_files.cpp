@@ -1,0 +1,129 @@
+#include "base/system/account_files.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/foundation/files.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+namespace {
+
+// Stands for accounts of another source, as in "+@admins::::::".
+bool isCompatibilityEntry(std::string_view name) {
+    return name.starts_with('+') || name.starts_with('-');
+}
+
+// The fields of the next line that can be an entry: at least `needed` of them, `wanted` in all.
+// Nothing at the end of the file.
+std::vector<std::string> nextFields(AccountFile& file, size_t needed, size_t wanted) {
+    while (file.position < file.text.size()) {
+        const size_t end = std::min(file.text.find('\n', file.position), file.text.size());
+        std::string_view line(file.text.data() + file.position, end - file.position);
+        file.position = end + 1;
+
+        line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+        if (line.empty() || line.starts_with('#')) continue;
+        std::vector<std::string> fields = splitChar(line, ':');
+        if (fields.size() < needed && !isCompatibilityEntry(line)) continue;
+        fields.resize(wanted);
+        return fields;
+    }
+    return {};
+}
+
+// Whether the field is a number that can stand in an entry of that name.
+bool readId(const std::string& field, std::string_view name, uint32_t& id) {
+    if (field.empty()) return isCompatibilityEntry(name);
+    const auto number = parseNumber<uint32_t>(field);
+    if (number) id = *number;
+    return number.has_value();
+}
+
+std::vector<std::string> membersOf(std::string_view list) {
+    std::vector<std::string> members = tokenize(list, ",");
+    for (std::string& member : members)
+        member.erase(0, std::min(member.find_first_not_of(" \t"), member.size()));
+    std::erase(members, "");
+    return members;
+}
+
+template <class Entry, class Matches>
+std::optional<Entry> find(AccountFile file, std::optional<Entry> (*next)(AccountFile&),
+                          Matches matches) {
+    while (auto entry = next(file)) {
+        if (!isCompatibilityEntry(entry->name) && matches(*entry)) return entry;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+AccountFile openPasswdFile(const std::string& path) { return {readFile(path)}; }
+
+AccountFile openGroupFile(const std::string& path) { return {readFile(path)}; }
+
+std::optional<PasswdEntry> nextPasswdEntry(AccountFile& file) {
+    for (;;) {
+        std::vector<std::string> fields = nextFields(file, 4, 7);
+        if (fields.empty()) return std::nullopt;
+        PasswdEntry entry;
+        if (!readId(fields[2], fields[0], entry.uid) || !readId(fields[3], fields[0], entry.gid))
+            continue;
+        entry.name = std::move(fields[0]);
+        entry.password = std::move(fields[1]);
+        entry.gecos = std::move(fields[4]);
+        entry.home = std::move(fields[5]);
+        entry.shell = std::move(fields[6]);
+        return entry;
+    }
+}
+
+std::optional<GroupEntry> nextGroupEntry(AccountFile& file) {
+    for (;;) {
+        std::vector<std::string> fields = nextFields(file, 3, 4);
+        if (fields.empty()) return std::nullopt;
+        GroupEntry entry;
+        if (!readId(fields[2], fields[0], entry.gid)) continue;
+        entry.name = std::move(fields[0]);
+        entry.password = std::move(fields[1]);
+        entry.members = membersOf(fields[3]);
+        return entry;
+    }
+}
+
+std::optional<PasswdEntry> localGetpwnam(std::string_view name) {
+    return find(openPasswdFile(), nextPasswdEntry,
+                [&](const PasswdEntry& user) { return user.name == name; });
+}
+
+std::optional<GroupEntry> localGetgrnam(std::string_view name) {
+    return find(openGroupFile(), nextGroupEntry,
+                [&](const GroupEntry& group) { return group.name == name; });
+}
+
+std::optional<std::string> localUserNameByUid(uid_t uid) {
+    const auto found = find(openPasswdFile(), nextPasswdEntry,
+                            [&](const PasswdEntry& user) { return user.uid == uid; });
+    return found ? std::optional(found->name) : std::nullopt;
+}
+
+std::optional<std::string> localGroupNameByGid(gid_t gid) {
+    const auto found = find(openGroupFile(), nextGroupEntry,
+                            [&](const GroupEntry& group) { return group.gid == gid; });
+    return found ? std::optional(found->name) : std::nullopt;
+}
+
+std::vector<gid_t> localGroupsOfUser(std::string_view user, gid_t primaryGroup) {
+    std::vector<gid_t> groups{primaryGroup};
+    AccountFile file = openGroupFile();
+    while (const auto group = nextGroupEntry(file)) {
+        if (isCompatibilityEntry(group->name)) continue;
+        if (listContains(group->members, user, Case::exact) &&
+            std::ranges::find(groups, group->gid) == groups.end())
+            groups.push_back(group->gid);
+    }
+    return groups;
+}
+
+}  // namespace zorv
