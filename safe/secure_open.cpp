@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr uid_t FIRST_UNTRUSTED_USER = 5;
-
 int resultOf(int error) {
     switch (error) {
         case ENOENT:
@@ -47,7 +45,7 @@ int checkOpened(const char* path, int descriptor, int relaxed) {
     if (!(relaxed & ALLOW_HARD_LINKS) && opened.st_nlink != 1) return SECURE_OPEN_HARD_LINKS;
     if (!(relaxed & ALLOW_WRITABLE_BY_OTHERS) && (opened.st_mode & S_IWOTH))
         return SECURE_OPEN_WRITABLE_BY_OTHERS;
-    if (!(relaxed & ALLOW_ANY_OWNER) && opened.st_uid >= FIRST_UNTRUSTED_USER)
+    if (!(relaxed & ALLOW_ANY_OWNER) && !isSafeSystemUid(opened.st_uid))
         return SECURE_OPEN_NOT_ROOT_OWNED;
     return SECURE_OPEN_OK;
 }

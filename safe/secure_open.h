@@ -6,11 +6,14 @@
 
 #include <cstdio>
 
+// The system's own accounts: what they own is trusted like root's.
+constexpr bool isSafeSystemUid(uid_t user) { return user < 5; }
+
 // Why a file was refused. The numbers are stored and reported.
 enum SecureOpenResult : int {
     SECURE_OPEN_OK = 0,
     SECURE_OPEN_MISSING = 1,
-    SECURE_OPEN_NOT_ROOT_OWNED = 2,  // the owner's user id is 5 or above
+    SECURE_OPEN_NOT_ROOT_OWNED = 2,  // see isSafeSystemUid
     SECURE_OPEN_WRITABLE_BY_OTHERS = 3,
     SECURE_OPEN_NO_PERMISSION = 4,
     SECURE_OPEN_SYMBOLIC_LINK = 5,
