@@ -49,16 +49,13 @@ int releaseWriteLock(int descriptor) {
     return fcntl(descriptor, F_SETLK, &lock);
 }
 
-int openAndLockFile(const std::string& path, pid_t& lock, mode_t mode) {
+Descriptor openAndLockFile(const std::string& path, pid_t& lock, mode_t mode) {
     lock = -1;
-    const int descriptor = openLockFile(path);
-    if (descriptor < 0) return -1;
-    if (mode != 0 && fchmod(descriptor, mode) != 0) {
-        close(descriptor);
-        return -1;
-    }
-    lock = probeWriteLock(descriptor);
-    return descriptor;
+    Descriptor file(openLockFile(path));
+    if (file < 0) return file;
+    if (mode != 0 && fchmod(file, mode) != 0) return Descriptor();
+    lock = probeWriteLock(file);
+    return file;
 }
 
 }  // namespace zorv

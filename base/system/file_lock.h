@@ -6,6 +6,8 @@
 
 #include <string>
 
+#include "safe/descriptor.h"
+
 namespace zorv {
 
 // Takes the write lock without waiting. Returns 0 when this process holds it now, the process id
@@ -14,9 +16,8 @@ pid_t probeWriteLock(int descriptor);
 // 0, or -1 with errno.
 int releaseWriteLock(int descriptor);
 
-// Opens a lock file, or makes it; what else stands at the path is removed. Returns the descriptor,
-// locked or not as `lock` says (see `probeWriteLock`), or -1. A `mode` other than 0 is given to
-// the file.
-int openAndLockFile(const std::string& path, pid_t& lock, mode_t mode = 0);
+// Opens a lock file, or makes it; what else stands at the path is removed. The file is locked or
+// not as `lock` says (see `probeWriteLock`). A `mode` other than 0 is given to it.
+Descriptor openAndLockFile(const std::string& path, pid_t& lock, mode_t mode = 0);
 
 }  // namespace zorv

@@ -23,7 +23,7 @@ int elsewhere(Act act) {
 TEST(FileLock, IsHeldByOneProcess) {
     const std::string path = "/tmp/accounts.lock";
     pid_t lock;
-    const int descriptor = openAndLockFile(path, lock, 0640);
+    const Descriptor descriptor = openAndLockFile(path, lock, 0640);
     ASSERT_GE(descriptor, 0);
     EXPECT_EQ(lock, 0);
     struct stat made;
@@ -38,7 +38,6 @@ TEST(FileLock, IsHeldByOneProcess) {
     EXPECT_EQ(elsewhere(isRefused), 1);
     EXPECT_EQ(releaseWriteLock(descriptor), 0);
     EXPECT_EQ(elsewhere(isRefused), 0);
-    close(descriptor);
 }
 
 // Two processes take the lock in turn, and each finds the file as the other one left it.
@@ -47,7 +46,7 @@ TEST(FileLock, KeepsContendersApart) {
     constexpr int ROUNDS = 300;
     const auto count = [&] {
         pid_t lock;
-        const int descriptor = openAndLockFile(path, lock);
+        const Descriptor descriptor = openAndLockFile(path, lock);
         if (descriptor < 0) return 1;
         for (int round = 0; round < ROUNDS; ++round) {
             while ((lock = probeWriteLock(descriptor)) != 0) {
@@ -79,13 +78,12 @@ TEST(FileLock, KeepsContendersApart) {
 TEST(FileLock, DoesNotFollowWhatStandsInItsPlace) {
     std::filesystem::create_symlink("/tmp/victim", "/tmp/link.lock");
     pid_t lock;
-    const int descriptor = openAndLockFile("/tmp/link.lock", lock);
+    const Descriptor descriptor = openAndLockFile("/tmp/link.lock", lock);
     EXPECT_GE(descriptor, 0);
     EXPECT_EQ(lock, 0);
     EXPECT_TRUE(
         std::filesystem::is_regular_file(std::filesystem::symlink_status("/tmp/link.lock")));
     EXPECT_FALSE(std::filesystem::exists("/tmp/victim"));
-    close(descriptor);
 }
 
 }  // namespace

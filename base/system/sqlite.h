@@ -1,0 +1,83 @@
+// SQLite databases. Every failure is a DBException with SQLite's own message; a database that
+// another process has locked is one too, nothing here waits.
+//
+// A connection and its statements belong to one thread at a time.
+#pragma once
+
+#include <sqlite3.h>
+#include <sys/types.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/foundation/exception.h"
+
+namespace Sqlite {
+
+class DB;
+
+// A prepared statement. Its database must outlive it. Parameters count from 1, columns from 0.
+class Statement final {
+public:
+    Statement(DB& database, std::string_view sql);
+
+    void bindInt(int index, int value) { bindInt64(index, value); }
+    void bindInt64(int index, int64_t value);
+    void bindText(int index, std::string_view value);
+
+    // True when there is a row to read, false at the end.
+    bool step();
+    // Back to the start. `clear` also forgets what was bound.
+    void reset();
+    void clear();
+
+    int columnCount() const { return sqlite3_column_count(m_statement.get()); }
+    int columnInt(int column) const { return sqlite3_column_int(m_statement.get(), column); }
+    int64_t columnInt64(int column) const {
+        return sqlite3_column_int64(m_statement.get(), column);
+    }
+    // Both are empty for NULL.
+    std::string columnText(int column) const;
+    std::string columnBlob(int column) const;
+
+    // These run the whole statement and leave it cleared, also when they throw.
+    // `execute` is for statements without rows, `queryInt` reads the first column of the first row.
+    void execute();
+    int queryInt() { return static_cast<int>(queryInt64()); }
+    int64_t queryInt64();
+
+private:
+    struct Finalize {
+        void operator()(sqlite3_stmt* statement) const;
+    };
+
+    sqlite3* m_connection;
+    std::unique_ptr<sqlite3_stmt, Finalize> m_statement;
+};
+
+class DB final {
+public:
+    // `flags` are those of `sqlite3_open_v2`.
+    DB(const std::string& file, int flags);
+
+    // Makes a database with the schema in place of the file at `path`, which stays as it is when
+    // that fails. Nobody sees the new one before it is complete. Throws IOException when the file
+    // can't be replaced.
+    static void create(const std::string& path, const std::string& schema, mode_t mode);
+
+    // Runs one or more statements.
+    void exec(const std::string& sql);
+    Statement prepare(std::string_view sql) { return Statement(*this, sql); }
+
+private:
+    friend class Statement;
+    struct Close {
+        void operator()(sqlite3* connection) const;
+    };
+
+    std::unique_ptr<sqlite3, Close> m_connection;
+};
+
+}  // namespace Sqlite
