@@ -137,8 +137,8 @@ TEST(NSLooker, AsksForTheConfiguredSites) {
         return Answers{reply.bytes()};
     });
     NSLooker looker = udpLooker();
-    Props().setProperty("quorad.lookup.sites", "other");
-    Props().setProperty("quorad.lookup.sites.a.test", "first second");
+    Props().loadText("quorad.lookup.sites: other\n");
+    Props().loadText("quorad.lookup.sites.a.test: first second\n");
     EXPECT_EQ(looker.lookupSrv("_ldap._tcp.A.test", true).size(), 1U);
     EXPECT_EQ(looker.status(), NSLooker::NO_ERROR);
     looker.lookupSrv("_ldap._tcp.mine._Sites.a.test", true);

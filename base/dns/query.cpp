@@ -83,7 +83,8 @@ bool isIPv4Address(std::string_view text) {
 
 HostentPtr queryHost(std::string_view name, RouteCheck routeCheck, Deadline deadline,
                      CacheUse cache) {
-    if (name.empty()) return nullptr;
+    // An IPv6 address is no name.
+    if (name.empty() || name.find(':') != std::string_view::npos) return nullptr;
     if (isIPv4Address(name))
         return std::make_shared<const Hostent>(Hostent{std::string(name), {}, {std::string(name)}});
     if (cache == CacheUse::read) {

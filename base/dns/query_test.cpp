@@ -8,6 +8,7 @@
 #include "base/dns/servers.h"
 #include "base/dns/test_name_server.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 
 namespace zorv {
@@ -29,16 +30,19 @@ protected:
     static void SetUpTestSuite() {
         first = new NameServer(FIRST);
         second = new NameServer(SECOND);
-        Props().setProperty("dns.servers", std::string(FIRST) + " " + SECOND);
-        Props().setProperty("dns.udp.timeouts", "1");
+        Props().loadText(VS("dns.servers: %s %s\n", FIRST, SECOND));
+        Props().loadText("dns.udp.timeouts: 1\n");
         // Later sweeps would have to wait for each other.
-        Props().setProperty("dns.startup.sweep.count", "1000");
+        Props().loadText("dns.startup.sweep.count: 1000\n");
     }
     static void TearDownTestSuite() {
         delete first;
         delete second;
     }
-    void SetUp() override { flushDnsServers(); }
+    void SetUp() override {
+        saveSetting("dns.server", "", SettingAccess::open);
+        flushDnsServers();
+    }
 
     // Look-ups that wait for nobody take a few milliseconds.
     template <class Action>
@@ -131,7 +135,7 @@ TEST_F(Query, LeavesASilentServerOutUntilItRecovers) {
 }
 
 TEST_F(Query, WaitsForASlowServer) {
-    Props().setProperty("dns.udp.timeouts", "1 2");
+    Props().loadText("dns.udp.timeouts: 1 2\n");
     ASSERT_TRUE(queryHost("one.example.test", RouteCheck::no));
     first->hang();
     std::jthread wakes([] {
@@ -140,7 +144,7 @@ TEST_F(Query, WaitsForASlowServer) {
     });
     EXPECT_TRUE(queryHost("three.example.test", RouteCheck::no));
     EXPECT_EQ(FindGoodDnsServer(false), FIRST);
-    Props().setProperty("dns.udp.timeouts", "1");
+    Props().loadText("dns.udp.timeouts: 1\n");
 }
 
 TEST_F(Query, GoesToAnotherServerWhenTcpIsRefused) {
@@ -155,7 +159,7 @@ TEST_F(Query, GoesToAnotherServerWhenTcpIsRefused) {
 
 TEST_F(Query, FailsWhenNobodyAnswersAndRecovers) {
     ShiftedClock clock;
-    Props().setProperty("dns.sweep.pattern", "u1");
+    Props().loadText("dns.sweep.pattern: u1\n");
     ASSERT_TRUE(queryHost("one.example.test", RouteCheck::no));
     {
         const PacketFilter refused("tcp dport 53 reject with tcp reset; udp dport 53 reject");
@@ -177,18 +181,20 @@ TEST_F(Query, FollowsTheConfiguredServers) {
     ASSERT_TRUE(queryHost("one.example.test", RouteCheck::no));
     EXPECT_EQ(FindGoodDnsServer(false), FIRST);
     const std::string before = Props().getProperty("dns.servers");
-    Props().setProperty("dns.servers", SECOND);
+    Props().loadText(VS("dns.servers: %s\n", SECOND));
     EXPECT_EQ(FindGoodDnsServer(false), SECOND);
 
     ShiftedClock clock;
-    Props().setProperty("dns.servers", "");
+    Props().loadText("dns.servers: \n");
     std::ofstream("/etc/resolv.conf") << "nameserver " << FIRST << " # primary\n";
     EXPECT_EQ(FindGoodDnsServer(false), FIRST);
     std::ofstream("/etc/resolv.conf") << "nameserver " << SECOND << "\n";
     EXPECT_EQ(FindGoodDnsServer(false), FIRST);
     clock.advance(6s);
     EXPECT_EQ(FindGoodDnsServer(false), SECOND);
-    Props().setProperty("dns.servers", before);
+    // The favorite is kept for later lists and processes.
+    Props().loadText("dns.servers: " + before + "\n");
+    EXPECT_EQ(FindGoodDnsServer(false), SECOND);
 }
 
 }  // namespace

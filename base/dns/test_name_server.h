@@ -57,7 +57,8 @@ public:
                    "dangling CNAME nowhere\n"
                    "v6only AAAA fd00::1\n"
                    "_ldap._tcp SRV 0 100 389 one\n_ldap._tcp SRV 10 50 390 three\n"
-                   "sites.three TXT text\n";
+                   "sites.three TXT text\n"
+                   "directory A 127.0.0.4\n";
         for (int i = 0; i < 60; ++i)
             forward << "_many._tcp SRV 0 100 " << 1000 + i << " server-with-a-long-name-" << i
                     << "\n"
