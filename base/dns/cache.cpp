@@ -1,7 +1,6 @@
 #include "base/dns/cache.h"
 
 #include "base/dns/servers.h"
-#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
@@ -70,15 +69,13 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
 
 // False when this program has no background queue.
 bool renewLater(DnsCache::Kind kind, std::string_view name, RouteCheck routeCheck) {
-    try {
-        return postEvent(
-            "dnsCacheQuery:" + keyOf(kind, name), std::chrono::seconds(0),
-            [kind, name = std::string(name), routeCheck] { renew(kind, name, routeCheck); }, true,
-            false, "bg-MAIN");
-    } catch (const ZORVException&) {
-        // The program is ending, and the old answer is good enough for that.
-        return true;
-    }
+    constexpr const char* QUEUE = "bg-MAIN";
+    const bool posted = postEvent(
+        "dnsCacheQuery:" + keyOf(kind, name), std::chrono::seconds(0),
+        [kind, name = std::string(name), routeCheck] { renew(kind, name, routeCheck); }, true,
+        false, QUEUE);
+    // While the program ends the queue takes nothing, and an old answer is good enough.
+    return posted || getTimeQueue(QUEUE);
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ public:
         SrvRecordsPtr services;
         // Whether the host's addresses were tried.
         RouteCheck routeCheck = RouteCheck::no;
-        Clock::Monotonic written{};
+        Clock::Monotonic written = monotonicNow();
     };
 
     struct Counters {

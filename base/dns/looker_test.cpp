@@ -127,8 +127,7 @@ TEST(NSLooker, AsksForTheConfiguredSites) {
     std::mutex mutex;
     std::vector<std::string> asked;
     const ScriptedServer server(SERVER, [&](std::string_view question, DnsTransport) {
-        size_t offset = 12;
-        const std::string name = GetDnsName(question, offset);
+        const std::string name = TestReply::nameAsked(question);
         const std::lock_guard hold(mutex);
         asked.push_back(name);
         const bool second = name.find("second") != name.npos;
@@ -152,8 +151,7 @@ TEST(NSLooker, AsksForTheConfiguredSites) {
 
 TEST(NSLooker, AsksForTheReversedAddress) {
     const ScriptedServer server(SERVER, [](std::string_view question, DnsTransport) {
-        size_t offset = 12;
-        const std::string name = GetDnsName(question, offset);
+        const std::string name = TestReply::nameAsked(question);
         return Answers{
             TestReply(question).add(name, DnsType::PTR, TestReply::encodedName(name)).bytes()};
     });

@@ -6,6 +6,7 @@
 
 #include "base/dns/cache.h"
 #include "base/dns/servers.h"
+#include "base/dns/test_clock.h"
 #include "base/dns/test_name_server.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"

@@ -5,7 +5,6 @@
 #include <sys/wait.h>
 
 #include <array>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -17,7 +16,6 @@
 #include "base/dns/looker.h"
 #include "base/foundation/exception.h"
 #include "base/system/spawn.h"
-#include "safe/clock.h"
 
 namespace zorv {
 
@@ -107,20 +105,6 @@ public:
     PacketFilter(const PacketFilter&) = delete;
     PacketFilter& operator=(const PacketFilter&) = delete;
     ~PacketFilter() { outputOf("nft delete table ip trouble"); }
-};
-
-// The system's clock, which a test can put forward.
-class ShiftedClock final : public Clock {
-public:
-    ShiftedClock() : m_before(replaceClock(this)) {}
-    ~ShiftedClock() override { replaceClock(m_before); }
-
-    Monotonic monotonic() const override { return Clock::monotonic() + m_shift.load(); }
-    void advance(std::chrono::seconds length) { m_shift = m_shift.load() + length; }
-
-private:
-    Clock* const m_before;
-    std::atomic<std::chrono::nanoseconds> m_shift{};
 };
 
 }  // namespace zorv

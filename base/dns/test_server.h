@@ -69,6 +69,10 @@ public:
 
     std::string bytes() const { return std::string(m_bytes.data()); }
 
+    static std::string nameAsked(std::string_view question) {
+        size_t offset = 12;
+        return GetDnsName(question, offset);
+    }
     static std::string encodedName(std::string_view name) {
         NetBuf encoded;
         encoded.putDNSName(name);
