@@ -30,9 +30,9 @@ int cryptHashType(std::string_view salt) {
 std::string makeCryptSalt(int type) {
     for (const auto& format : FORMATS) {
         if (format.type != type) continue;
+        const Shredder random = Generate(format.length);
         std::string salt(format.prefix);
-        for (unsigned char byte : Generate(format.length).view())
-            salt += ALPHABET[byte % ALPHABET.size()];
+        for (unsigned char byte : random.view()) salt += ALPHABET[byte % ALPHABET.size()];
         return salt.append(END);
     }
     return {};

@@ -8,7 +8,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/setting.h"
-#include "safe/text.h"
+#include "base/foundation/text.h"
 
 namespace zorv {
 namespace {
@@ -17,11 +17,6 @@ LogCategory logger("base.osutil");
 
 constexpr const char* HOST = "host";
 constexpr const char* PRE_WINDOWS_2000_HOST = "prew2k.host";
-
-std::string lowerCase(std::string name) {
-    strlwr(name.data());
-    return name;
-}
 
 std::string hostName() {
     char name[256] = {};
@@ -40,19 +35,21 @@ std::string canonicalName(const std::string& host) {
 
 }  // namespace
 
-std::string shortLocalHostName() {
-    const std::string name = hostName();
-    return lowerCase(name.substr(0, name.find('.')));
-}
+std::string shortLocalHostName() { return lower(substringBefore(hostName(), ".")); }
 
 std::string fullLocalHostName() {
     const std::string name = hostName();
     if (name.empty()) return {};
     const std::string canonical = canonicalName(name);
-    return lowerCase(canonical.empty() ? name : canonical);
+    return lower(canonical.empty() ? name : canonical);
 }
 
-std::string joinedHostName() { return lowerCase(loadSetting(HOST)); }
+std::string joinedHostName() {
+    const std::string name = loadSetting(HOST);
+    // A process that leaves the domain remembers the empty value.
+    if (name.empty()) throw IOException("This host has not joined a domain");
+    return lower(name);
+}
 
 std::string shortJoinedHostName() {
     const std::string name = joinedHostName();
@@ -78,6 +75,6 @@ std::string preWin2kHostName() {
     return name;
 }
 
-std::string machineAccountName() { return lowerCase(preWin2kHostName()) + "$"; }
+std::string machineAccountName() { return lower(preWin2kHostName()) + "$"; }
 
 }  // namespace zorv

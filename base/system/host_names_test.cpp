@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "base/foundation/exception.h"
@@ -26,7 +25,6 @@ TEST(HostNames, ComeFromTheSystem) {
 }
 
 TEST(HostNames, ComeFromTheJoin) {
-    std::filesystem::create_directories("/var/velmorix");
     saveSetting("host", "", SettingAccess::open);
     saveSetting("prew2k.host", "", SettingAccess::open);
     EXPECT_THROW(joinedHostName(), IOException);
