@@ -59,9 +59,15 @@ struct Component {
     bool isDomain() const { return equalNoCase(type, "DC"); }
 };
 
+std::string_view withoutExtension(std::string_view dn) {
+    const size_t end = dn.rfind(">;");
+    return end == std::string_view::npos ? dn : dn.substr(end + 2);
+}
+
 // Empty when the text is no DN.
 std::vector<Component> componentsOf(std::string_view dn) {
     std::vector<Component> components;
+    dn = withoutExtension(dn);
     while (!dn.empty()) {
         const size_t end = endOfComponent(dn);
         const size_t equals = dn.find('=');
@@ -104,8 +110,7 @@ std::string domainFromDN(std::string_view dn) {
 }
 
 std::string canonicalFromDN(std::string_view dn) {
-    const std::string plain = dnFromExtendedDN(dn);
-    auto components = componentsOf(plain);
+    auto components = componentsOf(dn);
     std::string canonical = lower(takeDomain(components));
     if (canonical.empty()) throw BadDataException("bad dn format " + std::string(dn), 0);
     for (; !components.empty(); components.pop_back())
@@ -125,10 +130,7 @@ std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn) {
     return guid.toDN() + ";" + (sid.empty() ? "" : sid.toDN() + ";") + std::string(dn);
 }
 
-std::string dnFromExtendedDN(std::string_view text) {
-    const size_t end = text.rfind(">;");
-    return std::string(end == std::string_view::npos ? text : text.substr(end + 2));
-}
+std::string dnFromExtendedDN(std::string_view text) { return std::string(withoutExtension(text)); }
 
 std::string cnFromDn(std::string_view dn) {
     const std::string_view component = dn.substr(0, endOfComponent(dn));

@@ -16,6 +16,7 @@ TEST(DN, ConvertsDomains) {
         {"cn=x,dc=Example,dc=Com", "EXAMPLE.COM"},
         {"CN=a\\,DC=b,DC=example, DC=com", "EXAMPLE.COM"},
         {"example.com/Users/x", "EXAMPLE.COM"},
+        {"<GUID=00>;<SID=01>;DC=x,DC=y", "X.Y"},
         {"DC=host,CN=MicrosoftDNS,DC=DomainDnsZones,DC=x,DC=y", "DOMAINDNSZONES.X.Y"},
     };
     for (const auto& c : cases) EXPECT_EQ(DN::domainFromDN(c.dn), c.domain) << c.dn;

@@ -1,5 +1,7 @@
 #include "base/foundation/encoding.h"
 
+#include <string.h>
+
 #include <cstdint>
 
 #include "base/foundation/bytes.h"
@@ -14,6 +16,7 @@ constexpr char32_t LAST_CHARACTER = 0x10FFFF;
 
 constexpr bool isHighSurrogate(char32_t unit) { return unit >> 10 == 0xD800 >> 10; }
 constexpr bool isLowSurrogate(char32_t unit) { return unit >> 10 == 0xDC00 >> 10; }
+constexpr bool isSurrogate(char32_t unit) { return isHighSurrogate(unit) || isLowSurrogate(unit); }
 
 [[noreturn]] void refuse(const char* encoding, size_t position) {
     throw BadDataException(
@@ -37,25 +40,22 @@ char32_t takeCharacter(std::string_view text, size_t& position) {
         character = character << 6 | (next & 0x3F);
     }
     if (character < FIRST_OF_LENGTH[length - 2] || character > LAST_CHARACTER ||
-        isHighSurrogate(character) || isLowSurrogate(character))
+        isSurrogate(character))
         refuse("UTF-8", start);
     return character;
 }
 
-char32_t takeCharacter(std::u16string_view text, size_t& position) {
-    const char32_t unit = text[position++];
-    if (!isHighSurrogate(unit) && !isLowSurrogate(unit)) return unit;
-    if (isLowSurrogate(unit) || position == text.size() || !isLowSurrogate(text[position]))
-        refuse("UTF-16", position - 1);
-    return FIRST_PAIRED + ((unit & 0x3FF) << 10 | (text[position++] & 0x3FF));
-}
-
-void append(std::u16string& text, char32_t character) {
-    if (character < FIRST_PAIRED) {
-        text += static_cast<char16_t>(character);
-    } else {
-        text += static_cast<char16_t>(0xD800 | (character - FIRST_PAIRED) >> 10);
-        text += static_cast<char16_t>(0xDC00 | (character & 0x3FF));
+// Hands on one unit after the other, so that a secret leaves no copies behind.
+template <class Put>
+void forEachUnit(std::string_view text, Put put) {
+    for (size_t position = 0; position < text.size();) {
+        const char32_t character = takeCharacter(text, position);
+        if (character < FIRST_PAIRED) {
+            put(static_cast<char16_t>(character));
+        } else {
+            put(static_cast<char16_t>(0xD800 | (character - FIRST_PAIRED) >> 10));
+            put(static_cast<char16_t>(0xDC00 | (character & 0x3FF)));
+        }
     }
 }
 
@@ -78,35 +78,56 @@ void append(std::string& text, char32_t character) {
     if (character >= 0x80) following(0);
 }
 
-template <class To, class From>
-To convert(From text) {
-    To converted;
-    converted.reserve(text.size());
-    for (size_t position = 0; position < text.size();)
-        append(converted, takeCharacter(text, position));
-    return converted;
+template <class UnitAt>
+std::string fromUnits(size_t count, UnitAt unitAt) {
+    std::string text;
+    text.reserve(count);
+    for (size_t i = 0; i < count; ++i) {
+        char32_t character = unitAt(i);
+        if (isHighSurrogate(character) && i + 1 < count && isLowSurrogate(unitAt(i + 1)))
+            character = FIRST_PAIRED + ((character & 0x3FF) << 10 | (unitAt(++i) & 0x3FF));
+        if (isSurrogate(character)) refuse("UTF-16", i);
+        append(text, character);
+    }
+    return text;
 }
 
 }  // namespace
 
-std::u16string utf8ToUtf16(std::string_view text) { return convert<std::u16string>(text); }
+std::u16string utf8ToUtf16(std::string_view text) {
+    std::u16string units;
+    units.reserve(text.size());
+    forEachUnit(text, [&](char16_t unit) { units += unit; });
+    return units;
+}
 
-std::string utf16ToUtf8(std::u16string_view text) { return convert<std::string>(text); }
+std::string utf16ToUtf8(std::u16string_view text) {
+    return fromUnits(text.size(), [&](size_t i) { return text[i]; });
+}
 
 std::string utf8ToUtf16Buffer(std::string_view text, std::endian order) {
-    const std::u16string units = utf8ToUtf16(text);
-    std::string bytes(2 * units.size(), '\0');
-    for (size_t i = 0; i < units.size(); ++i)
-        (order == std::endian::big ? writeUint16BE : writeUint16LE)(&bytes[2 * i], units[i]);
+    const auto write = order == std::endian::big ? writeUint16BE : writeUint16LE;
+    std::string bytes(2 * text.size(), '\0');
+    size_t size = 0;
+    forEachUnit(text, [&](char16_t unit) {
+        write(&bytes[size], unit);
+        size += 2;
+    });
+    bytes.resize(size);
     return bytes;
 }
 
+Shredder utf8ToUtf16Buffer(const Shredder& secret, std::endian order) {
+    std::string bytes = utf8ToUtf16Buffer(secret.view(), order);
+    Shredder converted(bytes);
+    explicit_bzero(bytes.data(), bytes.size());
+    return converted;
+}
+
 std::string utf16BufferToUtf8(std::string_view bytes, std::endian order) {
+    const auto read = order == std::endian::big ? readUint16BE : readUint16LE;
     if (bytes.size() % 2 != 0) refuse("UTF-16", bytes.size() / 2);
-    std::u16string units(bytes.size() / 2, u'\0');
-    for (size_t i = 0; i < units.size(); ++i)
-        units[i] = (order == std::endian::big ? readUint16BE : readUint16LE)(&bytes[2 * i]);
-    return utf16ToUtf8(units);
+    return fromUnits(bytes.size() / 2, [&](size_t i) { return read(&bytes[2 * i]); });
 }
 
 }  // namespace zorv

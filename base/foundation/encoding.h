@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/foundation/shredder.h"
+
 namespace zorv {
 
 std::u16string utf8ToUtf16(std::string_view text);
@@ -13,6 +15,7 @@ std::string utf16ToUtf8(std::u16string_view text);
 
 // The same with the UTF-16 text as it stands in messages, two bytes a unit.
 std::string utf8ToUtf16Buffer(std::string_view text, std::endian order = std::endian::little);
+Shredder utf8ToUtf16Buffer(const Shredder& secret, std::endian order = std::endian::little);
 std::string utf16BufferToUtf8(std::string_view bytes, std::endian order = std::endian::little);
 
 }  // namespace zorv

@@ -70,6 +70,11 @@ TEST(Encoding, AgreesWithIconvOnUtf8) {
     }
 }
 
+TEST(Encoding, KeepsSecretsSecret) {
+    const Shredder secret = utf8ToUtf16Buffer(Shredder("pä"));
+    EXPECT_EQ(secret.view(), std::string_view("p\0\xE4\0", 4));
+}
+
 TEST(Encoding, AgreesWithIconvOnUtf16) {
     const char16_t units[] = {0,      0x7F,   0x80,   0x7FF,  0x800,  0xD7FF,
                               0xD800, 0xDBFF, 0xDC00, 0xDFFF, 0xE000, 0xFFFF};

@@ -17,10 +17,6 @@ constexpr size_t HYPHENATED_ORDER[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12,
 
 constexpr bool isHyphenPosition(size_t i) { return i == 8 || i == 13 || i == 18 || i == 23; }
 
-bool isHex(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return hexDigitValue(c) >= 0; });
-}
-
 }  // namespace
 
 Guid::Guid(std::string_view text)

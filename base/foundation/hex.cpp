@@ -20,6 +20,11 @@ std::string digitsOf(std::string_view bytes, const char* digits) {
 
 }  // namespace
 
+bool isHex(std::string_view text) {
+    return text.size() % 2 == 0 &&
+           std::ranges::all_of(text, [](char c) { return hexDigitValue(c) >= 0; });
+}
+
 std::string toHex(std::string_view bytes) { return digitsOf(bytes, "0123456789abcdef"); }
 
 std::string printableOrHex(std::string_view text) {

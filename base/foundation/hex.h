@@ -14,6 +14,9 @@ constexpr int hexDigitValue(char c) {
     return -1;
 }
 
+// Whether there are digits only, in pairs.
+bool isHex(std::string_view text);
+
 // Lower-case digits.
 std::string toHex(std::string_view bytes);
 // The text itself when all of it is printable ASCII.

@@ -3,7 +3,6 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
-#include <iterator>
 
 #include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
@@ -35,54 +34,13 @@ constexpr unsigned PLACEHOLDER_REVISION = 99;
 constexpr int BAD_DATA = 1004;
 constexpr std::string_view EXTENDED_PREFIX = "<SID=";
 
-constexpr std::string_view WELL_KNOWN[] = {
-    "S-1-0",
-    "S-1-0-0",
-    "S-1-1",
-    "S-1-1-0",
-    "S-1-2",
-    "S-1-2-0",
-    "S-1-2-1",
-    "S-1-3",
-    "S-1-3-0",
-    "S-1-3-1",
-    "S-1-3-2",
-    "S-1-3-3",
-    "S-1-3-4",
-    "S-1-4",
-    "S-1-5",
-    "S-1-5-1",
-    "S-1-5-2",
-    "S-1-5-3",
-    "S-1-5-4",
-    "S-1-5-6",
-    "S-1-5-7",
-    "S-1-5-8",
-    "S-1-5-9",
-    "S-1-5-10",
-    "S-1-5-11",
-    "S-1-5-12",
-    "S-1-5-13",
-    "S-1-5-14",
-    "S-1-5-15",
-    "S-1-5-18",
-    "S-1-5-19",
-    "S-1-5-20",
-    "S-1-5-21-0-0-0-496",
-    "S-1-5-21-0-0-0-497",
-    "S-1-5-33",
-    "S-1-5-65-1",
-    "S-1-5-83-0",
-    "S-1-5-84-0-0-0-0-0",
-    "S-1-5-113",
-    "S-1-5-114",
-    "S-1-5-1000",
-    "S-1-15-2-1",
-    "S-1-5-80",
-    "S-1-5-80-0",
-    "S-1-18-1",
-    "S-1-18-2",
-};
+// Each between two blanks.
+constexpr std::string_view WELL_KNOWN =
+    " S-1-0 S-1-0-0 S-1-1 S-1-1-0 S-1-2 S-1-2-0 S-1-2-1 S-1-3 S-1-3-0 S-1-3-1 S-1-3-2 S-1-3-3"
+    " S-1-3-4 S-1-4 S-1-5 S-1-5-1 S-1-5-2 S-1-5-3 S-1-5-4 S-1-5-6 S-1-5-7 S-1-5-8 S-1-5-9"
+    " S-1-5-10 S-1-5-11 S-1-5-12 S-1-5-13 S-1-5-14 S-1-5-15 S-1-5-18 S-1-5-19 S-1-5-20"
+    " S-1-5-21-0-0-0-496 S-1-5-21-0-0-0-497 S-1-5-33 S-1-5-65-1 S-1-5-83-0 S-1-5-84-0-0-0-0-0"
+    " S-1-5-113 S-1-5-114 S-1-5-1000 S-1-15-2-1 S-1-5-80 S-1-5-80-0 S-1-18-1 S-1-18-2 ";
 constexpr std::string_view WELL_KNOWN_PREFIXES[] = {"S-1-5-32", "S-1-5-5"};
 
 [[noreturn]] void refuse(std::string_view why, std::string_view text) {
@@ -96,14 +54,9 @@ SID requireBinary(std::string_view bytes) {
 
 // "\01\05\00..."
 SID fromEscapedString(std::string_view text) {
-    if (text.size() % 3 != 0)
-        refuse("Escape SID length must be a factor of three: ", VS("(length=%zu)", text.size()));
-    std::string digits;
-    for (size_t i = 0; i < text.size(); i += 3) {
-        if (text[i] != '\\' || !IsXdigitChar(text[i + 1]) || !IsXdigitChar(text[i + 2]))
-            refuse("Bad escaped SID: ", text);
-        digits += text.substr(i + 1, 2);
-    }
+    std::string digits(text);
+    std::erase(digits, '\\');
+    if (!isHex(digits) || hexToLdapEscaped(digits) != text) refuse("Bad escaped SID: ", text);
     return requireBinary(hexToBytes(digits));
 }
 
@@ -187,8 +140,9 @@ SID SID::fromExtendedDN(std::string_view text) {
     const size_t end = text.find('>', start);
     if (start == std::string_view::npos || end == std::string_view::npos)
         refuse("SID: Bad extended DN: ", text);
-    const size_t digits = start + EXTENDED_PREFIX.size();
-    return requireBinary(hexToBytes(text.substr(digits, end - digits)));
+    const std::string_view digits = text.substr(start, end - start).substr(EXTENDED_PREFIX.size());
+    if (!isHex(digits)) refuse("SID: Bad extended DN: ", text);
+    return requireBinary(hexToBytes(digits));
 }
 
 std::optional<SID> SID::fromBinary(std::string_view bytes) {
@@ -249,7 +203,7 @@ bool SID::isWellKnown() const {
     const std::string text = toMSString();
     const auto isPrefix = [&](std::string_view prefix) { return text.starts_with(prefix); };
     return std::ranges::any_of(WELL_KNOWN_PREFIXES, isPrefix) ||
-           std::ranges::find(WELL_KNOWN, text) != std::end(WELL_KNOWN);
+           WELL_KNOWN.find(" " + text + " ") != std::string_view::npos;
 }
 
 SID SID::domainSID() const {

@@ -71,7 +71,8 @@ TEST(SID, ReadsAnyForm) {
 
     for (const std::string& bad :
          {std::string(), std::string("hello"), std::string("Administrators"), std::string("S-1-x"),
-          std::string("<GUID=00>;CN=x"), std::string("<SID=0105>"), std::string("<SID="),
+          std::string("<GUID=00>;CN=x"), std::string("<SID=0105>"),
+          std::string("<SID=01010000000000051200000x>"), std::string("<SID="),
           std::string("\\01\\05"), std::string("\\01\\0"), std::string("\\0105"),
           std::string("\1\5"), std::string("\1\377") + std::string(2000, '\0'), std::string("A==="),
           std::string("AQUAAA==AAUVAAAAAQAAAAIAAAADAAAA9AEAAA==")})

@@ -89,7 +89,7 @@ std::optional<Number> parseNumber(std::string_view text, int base = 10) {
 // The number that the text begins with, 0 when there is none. "0x" makes it hexadecimal, another
 // leading zero octal; the low 32 bits count.
 uint32_t strToUInt(std::string_view text);
-// The same for a decimal number.
+// The decimal number that the text begins with, 0 when there is none.
 int64_t stringToInt64(std::string_view text);
 
 // Base 16 (lower-case digits, a negative number as its two's complement), 8, or 10.
