@@ -28,7 +28,7 @@ double secondsLeft(Deadline deadline) {
     return std::chrono::duration<double>(deadline.remaining()).count();
 }
 
-void setNonBlocking(int descriptor, bool blocking) {
+void setBlocking(int descriptor, bool blocking) {
     const int flags = fcntl(descriptor, F_GETFL);
     fcntl(descriptor, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK);
 }
@@ -49,24 +49,27 @@ int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline
     const auto start = monotonicNow();
     const std::string peer = withPort(SockAddr(address));
 
-    setNonBlocking(socket, false);
+    setBlocking(socket, false);
     int error = connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0
                     ? 0
                     : errno;
     if (error == EINPROGRESS) {
-        if (waitFor(socket, POLLOUT, deadline) == 0) {
+        const int ready = waitFor(socket, POLLOUT, deadline);
+        const int waitError = ready < 0 ? errno : 0;
+        if (ready == 0) {
             LOG(logger, DEBUG, "Connect to %s timed out (%f secs): errno=%d (%s)", peer.c_str(),
                 secondsSince(start), ETIME, safeStrerror(ETIME).c_str());
             return ETIME;
         }
         error = pendingError(socket);
+        if (error == 0) error = waitError;
     }
     if (error != 0) {
         LOG(logger, DEBUG, "Connect to %s failed: errno=%d (%s)", peer.c_str(), error,
             safeStrerror(error).c_str());
         return error;
     }
-    setNonBlocking(socket, true);
+    setBlocking(socket, true);
     LOG(logger, DEBUG, "Connected to %s in %f seconds", peer.c_str(), secondsSince(start));
     return 0;
 }

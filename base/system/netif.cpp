@@ -108,7 +108,7 @@ void BSDSockets::send(std::string_view bytes) {
 size_t BSDSockets::recv(NetBuf& message) {
     char buffer[BUFFER_SIZE];
     const size_t received = recv(buffer, sizeof buffer);
-    message.putBytes({buffer, received});
+    message.putBytesAt({buffer, received}, message.length());
     message.setCursor(0);
     return received;
 }

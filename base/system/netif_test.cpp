@@ -87,7 +87,9 @@ TEST_F(Sockets, ExchangeMessages) {
 
     NetBuf answer;
     EXPECT_EQ(client.recv(answer), 6u);
-    EXPECT_EQ(answer.getByteString(6), "answer");
+    EXPECT_EQ(write(server, "s", 1), 1);
+    EXPECT_EQ(client.recv(answer), 1u);
+    EXPECT_EQ(answer.getByteString(7), "answers");
 }
 
 TEST_F(Sockets, TellWhyThereIsNoConnection) {
