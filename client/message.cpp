@@ -7,8 +7,6 @@
 struct MsgData {
     enum class State { writing, reading, failed };
 
-    ~MsgData() { shred(bytes); }
-
     MsgDefinitionHandle table;
     ShreddedBytes bytes;
     size_t typeAt = 0;
@@ -117,17 +115,19 @@ bool isValid(std::string_view bytes) {
     return false;
 }
 
-// Runs `append` on a message that can still be written. Memory that runs out is final.
+// Runs `append` on a message that can still be written. A failure is final.
 template <class Append>
 MsgStatus write(const MsgHandle& message, Append append) {
     if (!message || message->state == MsgData::State::failed) return MSG_INVALID;
     if (message->state != MsgData::State::writing) return MSG_AT_MSG_END;
+    MsgStatus status;
     try {
-        const MsgStatus status = append(*message);
-        return status == MSG_SUCCESS ? status : MsgChangeToErrorState(message, status);
+        status = append(*message);
     } catch (const std::exception&) {
-        return MsgChangeToErrorState(message, MSG_OUT_OF_MEMORY);
+        status = MSG_OUT_OF_MEMORY;
     }
+    if (status != MSG_SUCCESS) message->state = MsgData::State::failed;
+    return status;
 }
 
 // An item of its own ends the set before it.
@@ -536,6 +536,5 @@ MsgStatus MsgReadTagged(const MsgHandle& message, MsgTag tag, std::string_view& 
 }
 
 MsgStatus MsgChangeToErrorState(const MsgHandle& message, MsgStatus status) {
-    message->state = MsgData::State::failed;
-    return status;
+    return write(message, [&](MsgData&) { return status; });
 }

@@ -27,7 +27,7 @@ enum MsgStatus : int {
     MSG_INVALID = 207,
 };
 
-// Null for a code without a text.
+// For messages; never null.
 const char* MsgErr2Str(int status);
 
 enum MsgTag : uint8_t {
@@ -114,7 +114,8 @@ std::string Msg2String(const MsgHandle& message);
 // fill. Empty when there is none.
 std::span<char> MsgGetData(const MsgHandle& message);
 
-// For those who add items of their own making: bytes under a tag, and the final error state.
+// For those who add items of their own making: bytes under a tag, and a failure that stays with a
+// message that is being written.
 MsgStatus MsgWriteTagged(const MsgHandle& message, MsgTag tag, std::string_view bytes);
 [[nodiscard]] MsgStatus MsgReadTagged(const MsgHandle& message, MsgTag tag,
                                       std::string_view& bytes);

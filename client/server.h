@@ -15,13 +15,14 @@ struct SessionServerClose {
 using SessionServerHandle = std::unique_ptr<SessionServerData, SessionServerClose>;
 
 // Answers the handshake of a client that has connected; null, with the status, when it was refused.
-// A client whose signing setting doesn't fit is told so and finds out by itself.
+// Where only the signing settings don't fit, the client is told and goes by itself.
 SessionServerHandle SessionAccept(int readDescriptor, int writeDescriptor, Deadline deadline,
                                   MsgDefinitionHandle table, Skein2MsgSignSetting signSetting,
                                   SessionStatus& status);
 
 // The next request, or null with the status. SESSION_WILL_RETRY: the request was refused and the
-// client told so. Before a request that demands it, the peer's identity is found out.
+// client knows; after any other failure the daemon closes the connection. A request that demands it
+// is only returned once the peer's identity is known.
 MsgHandle SessionRecv(const SessionServerHandle& session, Deadline deadline, SessionStatus& status);
 
 // Answers the request that was received last.
@@ -30,6 +31,6 @@ SessionStatus SessionServerSend(const SessionServerHandle& session, const MsgHan
 
 // SESSION_IDENTITY_UNKNOWN until a request demanded it.
 SessionStatus SessionProcessIdentity(const SessionServerHandle& session, uid_t& user, gid_t& group);
-// The process at the other end, as the kernel knows it; SESSION_PID_NOSUPP for versions 2 and 3.
+// The process at the other end, as the kernel knows it. SESSION_PID_NOSUPP for versions 2 and 3.
 SessionStatus SessionProcessPid(const SessionServerHandle& session, pid_t& process);
 void SessionClearIdentity(const SessionServerHandle& session);

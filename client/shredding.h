@@ -24,7 +24,15 @@ struct ShreddingAllocator {
     friend bool operator==(const ShreddingAllocator&, const ShreddingAllocator&) { return true; }
 };
 
-// A text of up to 15 bytes stands inside the object itself; `shred` overwrites that as well.
-using ShreddedBytes = std::basic_string<char, std::char_traits<char>, ShreddingAllocator<char>>;
-
-inline void shred(ShreddedBytes& bytes) { explicit_bzero(bytes.data(), bytes.size()); }
+class ShreddedBytes final
+    : public std::basic_string<char, std::char_traits<char>, ShreddingAllocator<char>> {
+public:
+    using basic_string::basic_string;
+    ShreddedBytes() = default;
+    ShreddedBytes(const ShreddedBytes&) = default;
+    ShreddedBytes(ShreddedBytes&&) = default;
+    ShreddedBytes& operator=(const ShreddedBytes&) = default;
+    ShreddedBytes& operator=(ShreddedBytes&&) = default;
+    // A few bytes stand inside the object itself, where no allocator sees them go.
+    ~ShreddedBytes() { explicit_bzero(data(), capacity()); }
+};
