@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+constexpr const char* AGENT_CONFIGURATION = "/etc/velmorix/velmorix.conf";
+
 enum CPropsStatus : int {
     CPROPS_SUCCESS = 0,
     CPROPS_OUT_OF_MEMORY = 300,
@@ -22,7 +24,7 @@ enum CPropsStatus : int {
     CPROPS_NOT_TRUSTED = 305,
 };
 
-// Null for a code without a text.
+// For messages; never null.
 const char* CPropsErr2Str(int status);
 
 // One thread at a time. Each reading sets the status; with a failure it gives what it gives for a
@@ -55,23 +57,27 @@ public:
     // In memory only.
     void SetProperty(std::string_view key, std::string_view value, CPropsStatus& status);
 
+    // Adds the lines of a text in the file's syntax. With prefixes, only the keys that begin with
+    // one of them.
+    void parse(std::string_view text, std::span<const std::string_view> prefixes,
+               CPropsStatus& status);
+
 private:
     struct Property {
         std::string name;
         std::string rawValue;
-        // How reading the included file went, once it was read.
+        // How reading the file that the value names went. Its lines are the value from then on.
         std::optional<CPropsStatus> includeStatus;
+        // Stops values that refer to themselves.
         bool isBeingEvaluated = false;
     };
 
-    friend std::shared_ptr<CProperties> loadProperties(std::string_view, bool,
-                                                       std::span<const std::string_view>,
-                                                       CPropsStatus&);
-
     Property* MatchKey(std::string_view key);
+    std::optional<std::string> value(std::string_view key, CPropsStatus& status);
     std::string evaluate(std::string_view rawValue, CPropsStatus& status);
-    std::string variable(std::string_view name, CPropsStatus& status);
-    bool processInclude(Property& property, CPropsStatus& status);
+    std::optional<std::string> variable(std::string_view name, CPropsStatus& status);
+    CPropsStatus readInclude(Property& property);
+    std::string rawList(std::string_view key, std::string_view defaultList, CPropsStatus& status);
 
     std::vector<Property> m_properties;
 };

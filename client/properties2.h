@@ -1,5 +1,5 @@
 // The audit configuration, and files in its syntax. Keys have no case; of two equal ones the later
-// wins. Quotes keep white space and commas, and a value list may stand in a file of its own
+// wins. How values are quoted stands in client/value_text.h; a list may stand in a file of its own
 // ("file:/path").
 //
 // Any number of threads may read; loading and changing need the store to themselves. There is no
@@ -7,21 +7,24 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
+#include <source_location>
 #include <string>
 #include <string_view>
 #include <vector>
 
+constexpr const char* AUDIT_CONFIGURATION = "/etc/velmorta/velmorta.conf";
+
 // Functions that can fail give 0 or a negative errno value, through `status` where they have
-// another result: -ENOENT, -EPERM, -ENOMEM, -EINVAL, -EIO, and -ECANCELED for a file that other
-// users could have changed.
+// another result. -ECANCELED is a file that other users could have changed.
 class CProperties2 final {
 public:
     struct Property {
         std::string name;
         // As the getters give it; nothing when the line holds the key alone.
         std::optional<std::string> value;
-        // The same before escapes and quotes are removed; lists are read from it.
+        // The same before escapes and quotes are removed. Lists are read from it.
         std::optional<std::string> internalValue;
     };
 
@@ -33,52 +36,66 @@ public:
     CProperties2& operator=(const CProperties2&) = delete;
     ~CProperties2();
 
-    // Replaces what was loaded before. A file that other users could have changed leaves the store
-    // empty, so that the defaults of all keys hold.
+    // Replaces what was loaded before. A file that other users could have changed counts as an
+    // empty one, so that the defaults of all keys hold; after any other failure the store is as it
+    // was.
     int loadFromFile(const std::string& path);
     // Adds to what is there.
     int loadFromText(std::string_view text);
-    bool isLoaded() const { return m_loaded; }
+    bool isLoaded() const { return m_isLoaded; }
     size_t size() const { return m_properties.size(); }
-    // A line for each property, for looking into.
+    // A line for each property, the latest first.
     std::string dump() const;
 
-    std::optional<std::string> getProperty(std::string_view name) const;
-    std::string getPropertyWithDefault(std::string_view name, std::string_view otherwise) const;
+    // Texts belong to the store and hold until it changes.
+    std::optional<std::string_view> getProperty(std::string_view name) const;
+    std::string_view getPropertyWithDefault(std::string_view name,
+                                            std::string_view otherwise) const;
     // Leading digits count; a value without any is 0.
     int32_t getInt(std::string_view name, int32_t otherwise) const;
     // The same, also hexadecimal ("0x1F") and octal ("017").
     uint32_t getUInt(std::string_view name, uint32_t otherwise) const;
     bool getBool(std::string_view name, bool otherwise) const;
-    // Seconds; a number without a letter has the unit `unit`, like `otherwise`. -1 stays -1.
+    // Seconds. A number without a letter has the unit `unit`, like `otherwise`. -1 stays -1.
     int32_t getTime(std::string_view name, char unit, int32_t otherwise, int& status) const;
 
     // The items of the property, or of `otherwise` when it has no value or names a file that is
-    // refused. The status tells of the refusal. Files are read anew each time.
+    // refused, which the status tells. Files are read anew each time.
     std::vector<std::string> getValueList(std::string_view name, std::string_view otherwise,
                                           int& status) const;
     bool isStringInPropertyList(std::string_view name, std::string_view text,
                                 std::string_view otherwise, int& status) const;
-    // The properties whose names are longer than `prefix` and begin with it; all for an empty one.
-    // The latest comes first.
+    // The properties whose names begin with `prefix` and are longer, the latest first.
     std::vector<Property> getPropertyList(std::string_view prefix) const;
 
     int setProperty(std::string_view name, std::string_view value);
+    // Of a property that exists.
     int setPropertyInternal(std::string_view name, std::string_view internalValue);
-    // The items as one value.
     int setValueList(std::string_view name, const std::vector<std::string>& items);
     // Whether there was one.
     bool deleteProperty(std::string_view name);
     bool delPropertySet(std::string_view prefix);
-    // Brings the file up to date in one step; comments, order, owner and mode stay. Other savers of
-    // the same file wait.
+    // Brings an existing file up to date in one step. Its comments, order, owner and mode stay.
+    // Another one who saves it is waited for, for a second.
     int saveProperty(const std::string& path) const;
 
 private:
+    const Property* find(std::string_view name) const;
+    void put(Property property);
+    Property parseProperty(std::string name, std::optional<std::string_view> text) const;
+    std::string processVariables(std::string_view text) const;
+    std::string variable(std::string_view name) const;
+    std::string lineFor(const Property& property) const;
+    std::string updatedFile(std::string_view content) const;
+    bool readList(std::string_view name, std::string_view text, std::vector<std::string>& items,
+                  int& status) const;
+    void trace(int level, const char* operation, std::initializer_list<std::string_view> pieces,
+               std::source_location place = std::source_location::current()) const;
+
     // In the order of loading.
     std::vector<Property> m_properties;
     bool m_expandVariables;
-    bool m_loaded = false;
+    bool m_isLoaded = false;
     int m_traceDescriptor = -1;
     int m_traceLevel = 0;
 };

@@ -1,0 +1,23 @@
+// What the two configuration readers have in common.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// The whole content. Returns a SecureOpenResult; `relaxed` is what safe/secure_open.h accepts.
+int readFile(const std::string& path, int relaxed, std::string& content);
+
+// What the host was joined as: JOINNAME, SITE, DOMAIN or ZONE, as the join left it in its setting
+// file. Nothing for another name or when there is no such file; false when it can't be read.
+bool readJoinVariable(std::string_view name, std::optional<std::string>& value);
+// The zone's name out of its distinguished name; nothing when it is none.
+std::optional<std::string> zoneNameOf(std::string_view distinguishedName);
+
+// Seconds for the unit letters s, m, h, d, w, M and y; 0 for others.
+int64_t TimePropertyFactor(char unit);
+
+// What a letter behind a backslash stands for: f, n, r, t, v a control character, others
+// themselves.
+char ProcessEscape(char letter);
