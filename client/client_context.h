@@ -22,7 +22,7 @@ struct ClientContext {
     Deadline deadline = Deadline::never();
     bool isDockerContainer = false;
 
-    // The agent configuration; null when it can't be read or another one is used.
+    // The agent configuration, empty when it can't be read; null where another one is used.
     CPropertiesHandle props;
     LogBufferHandle log;
     SessionClientHandle session;
@@ -35,14 +35,14 @@ void InitClientContext(ClientContext& context, CPropertiesHandle props,
                        std::string_view logDestinationKey, std::string_view defaultLogDestination,
                        std::string_view logLevelKey, std::string_view defaultLogLevel);
 
-// The part that every configuration shares. The caller has filled in the daemon, its time-outs and
-// the deadline; negative time-outs are replaced by the defaults and told in the log.
+// The part that clients with another configuration share: makes the log. They have filled in all
+// that stands before `props`; negative time-outs are replaced, which the log tells.
 void InitClientContext(ClientContext& context, std::string_view logDestination, CLogLevel level);
 
 // Whether the session is open now; the reason why not is in the log.
 bool OpenSKEIN2Session(ClientContext& context);
 bool IsSKEIN2SessionClosed(const ClientContext& context);
-int StartSkein2Logging(ClientContext& context);
+void StartSkein2Logging(ClientContext& context);
 
 // Whether the environment asks for override mode. Set-user-id programs don't listen to it.
 bool IsOverrideEnabled(const ClientContext& context);

@@ -10,12 +10,6 @@
 #include "client/clog.h"
 #include "client/session.h"
 
-enum LogBufferStatus : int {
-    LOG_BUFFER_SUCCESS = 0,
-    LOG_BUFFER_FAILURE = 1,
-    LOG_BUFFER_NO_MEM = 2,
-};
-
 struct LogBufferSettings {
     std::string programName;
     // "file /absolute/path" of a file that exists, the name of a syslog facility ("auth",
@@ -46,16 +40,15 @@ LogBufferHandle LogBufferNew(const LogBufferSettings& settings);
 
 bool LogBufferIsLevelEnabled(const LogBufferHandle& buffer, CLogLevel level);
 
-// Recording never fails the caller; the result is a LogBufferStatus or SessionStatus for the
-// curious. `file` and `function` may be null.
-int LogBufferWrite2(const LogBufferHandle& buffer, CLogLevel level, const char* file, int line,
-                    const char* function, const char* format, ...)
+// Recording never fails the caller. `file` and `function` may be null.
+void LogBufferWrite2(const LogBufferHandle& buffer, CLogLevel level, const char* file, int line,
+                     const char* function, const char* format, ...)
     __attribute__((format(printf, 6, 7)));
-int LogBufferWrite(const LogBufferHandle& buffer, CLogLevel level, const char* format, ...)
+void LogBufferWrite(const LogBufferHandle& buffer, CLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
 // Sends what was collected and each later record at once.
-int LogBufferStartLogging(const LogBufferHandle& buffer);
+void LogBufferStartLogging(const LogBufferHandle& buffer);
 
 // Opens a new session in place of the old one; does nothing when there was none.
 SessionStatus LogBufferReconnect(const LogBufferHandle& buffer);

@@ -1,0 +1,188 @@
+#include "client/clog.h"
+
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/socket.h>
+#include <syslog.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <new>
+#include <stdexcept>
+
+#include "client/unix_socket.h"
+#include "safe/clock.h"
+#include "safe/secure_open.h"
+
+struct CLogData {
+    ~CLogData() {
+        if (descriptor >= 0) close(descriptor);
+    }
+
+    std::string name;
+    // Of the system log; negative for a file.
+    int facility = -1;
+    CLogLevel level = CLOG_LEVEL_INFO;
+    int descriptor = -1;
+};
+
+namespace {
+
+constexpr struct {
+    const char* name;
+    int priority;
+} LEVELS[] = {{"TRACE", LOG_DEBUG},     {"DEBUG", LOG_DEBUG}, {"INFO", LOG_INFO},
+              {"WARNING", LOG_WARNING}, {"ERROR", LOG_ERR},   {"FATAL", LOG_EMERG}};
+
+const auto& entryOf(CLogLevel level) {
+    return LEVELS[level >= CLOG_LEVEL_TRACE && level <= CLOG_LEVEL_FATAL ? level : CLOG_LEVEL_INFO];
+}
+
+// The time as logs have it. Month names don't follow the process's locale.
+std::string timeText() {
+    constexpr const char* MONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                      "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const time_t now = wallSeconds();
+    tm local{};
+    localtime_r(&now, &local);
+    char text[32];
+    snprintf(text, sizeof text, "%s %2d %02d:%02d:%02d", MONTHS[local.tm_mon], local.tm_mday,
+             local.tm_hour, local.tm_min, local.tm_sec);
+    return text;
+}
+
+CLogStatus writeToFile(int descriptor, std::string_view record) {
+    while (!record.empty()) {
+        const ssize_t written = write(descriptor, record.data(), record.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return CLOG_SYSTEM_ERROR;
+        record.remove_prefix(written);
+    }
+    return CLOG_SUCCESS;
+}
+
+CLogStatus sendToSystemLog(CLogData& log, std::string_view record) {
+    const auto attempt = [&] {
+        return log.descriptor >= 0 &&
+               send(log.descriptor, record.data(), record.size(), MSG_NOSIGNAL | MSG_DONTWAIT) >= 0;
+    };
+    if (attempt()) return CLOG_SUCCESS;
+    if (log.descriptor >= 0 && errno == EAGAIN) return CLOG_SYSTEM_ERROR;
+    // The log daemon was started anew, or was not there at first.
+    if (log.descriptor >= 0) close(log.descriptor);
+    log.descriptor = connectToSocket("/dev/log", SOCK_DGRAM, Deadline::after({}));
+    return attempt() ? CLOG_SUCCESS : CLOG_SYSTEM_ERROR;
+}
+
+CLogStatus writeRecord(CLogData& log, CLogLevel level, const char* format, va_list arguments) {
+    const auto& [levelName, priority] = entryOf(level);
+    const std::string text = formatText(format, arguments);
+    const std::string process = log.name + "[" + std::to_string(getpid()) + "]";
+    if (log.facility < 0)
+        return writeToFile(log.descriptor,
+                           timeText() + " " + process + " " + levelName + ": " + text + "\n");
+    return sendToSystemLog(log, "<" + std::to_string(log.facility | priority) + ">" + timeText() +
+                                    " " + process + ": " + levelName + ": " + text);
+}
+
+CLogHandle newLog(std::string_view name, CLogStatus& status) {
+    try {
+        CLogHandle log(new CLogData);
+        log->name = name.empty() ? "unknown" : name;
+        status = CLOG_SUCCESS;
+        return log;
+    } catch (const std::exception&) {
+        status = CLOG_OUT_OF_MEMORY;
+        return nullptr;
+    }
+}
+
+}  // namespace
+
+const char* CLogErr2Str(int status) {
+    switch (status) {
+        case CLOG_NOT_ABSOLUTE:
+            return "An absolute pathname was not given";
+        case CLOG_OUT_OF_MEMORY:
+            return "Out of memory";
+        case CLOG_SYSTEM_ERROR:
+            return "Refer to errno for details";
+        default:
+            return nullptr;
+    }
+}
+
+CLogLevel CLogLevelFromName(std::string_view name) {
+    if (name.size() == 4 && strncasecmp(name.data(), "WARN", 4) == 0) return CLOG_LEVEL_WARNING;
+    for (int level = CLOG_LEVEL_TRACE; level <= CLOG_LEVEL_ERROR; ++level) {
+        const std::string_view known = LEVELS[level].name;
+        if (name.size() == known.size() &&
+            strncasecmp(name.data(), known.data(), known.size()) == 0)
+            return static_cast<CLogLevel>(level);
+    }
+    return CLOG_LEVEL_INFO;
+}
+
+void CLogClose::operator()(CLogData* log) const { delete log; }
+
+CLogHandle OpenFileLog(std::string_view name, std::string_view path, CLogStatus& status) {
+    status = CLOG_NOT_ABSOLUTE;
+    if (!path.starts_with('/')) return nullptr;
+    CLogHandle log = newLog(name, status);
+    if (!log) return nullptr;
+    try {
+        int ignored;
+        log->descriptor =
+            SecureOpen(std::string(path).c_str(), O_WRONLY | O_APPEND, 0, ALLOW_ANY, &ignored);
+        if (log->descriptor >= 0) return log;
+        status = CLOG_SYSTEM_ERROR;
+    } catch (const std::exception&) {
+        status = CLOG_OUT_OF_MEMORY;
+    }
+    return nullptr;
+}
+
+CLogHandle OpenSysLog(std::string_view name, int facility, CLogStatus& status) {
+    CLogHandle log = newLog(name, status);
+    if (log) log->facility = facility;
+    return log;
+}
+
+CLogStatus CLogWrite(const CLogHandle& log, CLogLevel level, const char* format, ...) {
+    if (!log || level < log->level) return CLOG_SUCCESS;
+    va_list arguments;
+    va_start(arguments, format);
+    CLogStatus status;
+    try {
+        status = writeRecord(*log, level, format, arguments);
+    } catch (const std::exception&) {
+        status = CLOG_OUT_OF_MEMORY;
+    }
+    va_end(arguments);
+    return status;
+}
+
+CLogLevel CLogSetLevel(const CLogHandle& log, CLogLevel level) {
+    if (!log) return CLOG_LEVEL_INFO;
+    const CLogLevel before = log->level;
+    if (level >= CLOG_LEVEL_TRACE && level <= CLOG_LEVEL_FATAL) log->level = level;
+    return before;
+}
+
+bool CLogIsLevelEnabled(const CLogHandle& log, CLogLevel level) {
+    return log && level <= CLOG_LEVEL_FATAL && level >= log->level;
+}
+
+std::string formatText(const char* format, va_list arguments) {
+    va_list again;
+    va_copy(again, arguments);
+    const int length = vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    if (length < 0) return format;
+    std::string text(length, '\0');
+    vsnprintf(text.data(), text.size() + 1, format, arguments);
+    return text;
+}
