@@ -15,7 +15,7 @@ namespace {
 
 // What the C library makes of the bytes; nothing when it refuses them.
 std::optional<std::string> iconvOf(const char* from, const char* to, std::string bytes) {
-    static std::map<std::string, iconv_t> converters;
+    static auto& converters = *new std::map<std::string, iconv_t>;
     iconv_t& converter = converters[std::string(from) + to];
     if (!converter) converter = iconv_open(to, from);
     iconv(converter, nullptr, nullptr, nullptr, nullptr);
