@@ -1,34 +1,17 @@
 // For tests: real DNS servers on loopback addresses, and trouble on the way to them.
 #pragma once
 
-#include <signal.h>
-#include <sys/wait.h>
-
-#include <array>
-#include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 
 #include "base/dns/looker.h"
+#include "base/dns/test_daemon.h"
 #include "base/foundation/exception.h"
-#include "base/system/spawn.h"
 
 namespace zorv {
-
-// What the command prints; throws when it fails.
-inline std::string outputOf(const std::string& command) {
-    FILE* pipe = popen(command.c_str(), "re");
-    std::string output;
-    std::array<char, 4096> buffer;
-    while (const size_t size = fread(buffer.data(), 1, buffer.size(), pipe))
-        output.append(buffer.data(), size);
-    if (pclose(pipe) != 0) throw SystemException(command + " failed: " + output);
-    return output;
-}
 
 // A bind9 with the zones example.test and 10.in-addr.arpa.
 class NameServer final {
@@ -65,8 +48,8 @@ public:
         std::ofstream(m_folder + "/reverse") << head << "1.0.0 PTR one.example.test.\n"
                                              << "2.0.0 PTR Three.Example.test.\n";
         forward.close();
-        m_process = spawnfve(SpawnMode::start, "/usr/sbin/named",
-                             {"named", "-f", "-n", "1", "-c", m_folder + "/named.conf"});
+        m_daemon.emplace(std::vector<std::string>{"/usr/sbin/named", "-f", "-n", "1", "-c",
+                                                  m_folder + "/named.conf"});
         NSLooker looker(address, std::chrono::seconds(1), DnsTransport::tcp);
         for (int i = 0; i < 500; ++i) {
             try {
@@ -80,19 +63,17 @@ public:
     NameServer(const NameServer&) = delete;
     NameServer& operator=(const NameServer&) = delete;
     ~NameServer() {
-        proceed();
-        kill(m_process, SIGTERM);
-        waitpid(m_process, nullptr, 0);
+        m_daemon.reset();
         std::filesystem::remove_all(m_folder);
     }
 
     // Lets it hang, as an overloaded server does.
-    void hang() { kill(m_process, SIGSTOP); }
-    void proceed() { kill(m_process, SIGCONT); }
+    void hang() { m_daemon->signal(SIGSTOP); }
+    void proceed() { m_daemon->signal(SIGCONT); }
 
 private:
     const std::string m_folder;
-    pid_t m_process;
+    std::optional<TestDaemon> m_daemon;
 };
 
 // A packet filter rule that holds as long as this object lives.

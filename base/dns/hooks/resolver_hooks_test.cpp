@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "base/dns/servers.h"
+#include "base/dns/test_daemon.h"
 #include "base/dns/test_name_server.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
@@ -208,22 +209,6 @@ TEST_F(ResolverHooks, NameAddresses) {
     }
 }
 
-// Ends with its scope.
-class Daemon final {
-public:
-    explicit Daemon(const std::vector<std::string>& command)
-        : m_process(spawnfve(SpawnMode::start, command[0], command)) {}
-    Daemon(const Daemon&) = delete;
-    Daemon& operator=(const Daemon&) = delete;
-    ~Daemon() {
-        kill(m_process, SIGTERM);
-        waitpid(m_process, nullptr, 0);
-    }
-
-private:
-    const pid_t m_process;
-};
-
 // Until the call succeeds, or ten seconds have passed.
 template <class Call>
 int untilZero(Call call) {
@@ -241,7 +226,7 @@ TEST_F(ResolverHooks, LeadLdapToAHostThatOnlyWeKnow) {
         << "include /etc/ldap/schema/core.schema\nmodulepath /usr/lib/ldap\nmoduleload "
            "back_mdb\ndatabase mdb\n"
            "suffix \"dc=example,dc=test\"\ndirectory /tmp/ldap/data\n";
-    const Daemon slapd(
+    const TestDaemon slapd(
         {"/usr/sbin/slapd", "-f", "/tmp/ldap/slapd.conf", "-h", "ldap://127.0.0.4", "-d", "0"});
 
     LDAP* session = nullptr;
@@ -270,7 +255,7 @@ TEST_F(ResolverHooks, LeadKerberosToAHostThatOnlyWeKnow) {
     setenv("KRB5_KDC_PROFILE", "/tmp/kerberos/kdc.conf", 1);
     outputOf("kdb5_util create -s -P master 2>&1");
     outputOf("kadmin.local addprinc -pw secret user 2>&1");
-    const Daemon kdc({"/usr/sbin/krb5kdc", "-n"});
+    const TestDaemon kdc({"/usr/sbin/krb5kdc", "-n"});
 
     krb5_context context;
     ASSERT_EQ(krb5_init_context(&context), 0);

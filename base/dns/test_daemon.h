@@ -1,0 +1,47 @@
+// For tests: other programs.
+#pragma once
+
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <array>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "base/foundation/exception.h"
+#include "base/system/spawn.h"
+
+namespace zorv {
+
+// What the command prints; throws when it fails.
+inline std::string outputOf(const std::string& command) {
+    FILE* pipe = popen(command.c_str(), "re");
+    std::string output;
+    std::array<char, 4096> buffer;
+    while (const size_t size = fread(buffer.data(), 1, buffer.size(), pipe))
+        output.append(buffer.data(), size);
+    if (pclose(pipe) != 0) throw SystemException(command + " failed: " + output);
+    return output;
+}
+
+// Runs until the end of its scope.
+class TestDaemon final {
+public:
+    explicit TestDaemon(const std::vector<std::string>& command)
+        : m_process(spawnfve(SpawnMode::start, command[0], command)) {}
+    TestDaemon(const TestDaemon&) = delete;
+    TestDaemon& operator=(const TestDaemon&) = delete;
+    ~TestDaemon() {
+        signal(SIGTERM);
+        signal(SIGCONT);
+        waitpid(m_process, nullptr, 0);
+    }
+
+    void signal(int number) const { kill(m_process, number); }
+
+private:
+    const pid_t m_process;
+};
+
+}  // namespace zorv
