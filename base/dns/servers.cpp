@@ -275,7 +275,7 @@ std::string probeServers(const std::vector<ServerPtr>& servers, SweepDepth depth
 
 // Servers that answered come first, the quickest at the front.
 void sortBySpeed(std::vector<ServerPtr>& servers) {
-    std::ranges::stable_sort(servers, {}, [](const ServerPtr& server) {
+    std::ranges::sort(servers, {}, [](const ServerPtr& server) {
         return std::pair(server->lastDnsCode != NSLooker::NO_ERROR, server->averageTime);
     });
 }
