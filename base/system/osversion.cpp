@@ -52,9 +52,9 @@ constexpr const char* QUOTED_ID[] = {"VERSION_ID=\"" NUMBER "\\." NUMBER "\"",
 constexpr const char* QUOTED_ID_WITH_WORD[] = {"VERSION_ID=\"" NUMBER "\\.([A-Za-z0-9_]+)\"",
                                                "VERSION_ID=\"" NUMBER "\""};
 constexpr const char* PLAIN_ID[] = {"VERSION_ID=" NUMBER "\\." NUMBER "\\." NUMBER,
-                                    "VERSION_ID=" NUMBER "\\." NUMBER, "VERSION_ID=" NUMBER};
+                                    "VERSION_ID=" NUMBER "\\." NUMBER, ("VERSION_ID=" NUMBER)};
 constexpr const char* LSB_ID[] = {"DISTRIB_RELEASE=" NUMBER "\\." NUMBER,
-                                  "DISTRIB_RELEASE=" NUMBER};
+                                  ("DISTRIB_RELEASE=" NUMBER)};
 constexpr const char* LSB_LONG_ID[] = {"DISTRIB_RELEASE=" NUMBER "\\." NUMBER "\\." NUMBER,
                                        "DISTRIB_RELEASE=" NUMBER "\\." NUMBER,
                                        "DISTRIB_RELEASE=" NUMBER};
