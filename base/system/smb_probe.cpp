@@ -1,13 +1,12 @@
 #include "base/system/smb_probe.h"
 
-#include <unistd.h>
-
 #include <cerrno>
 #include <chrono>
 
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
 #include "base/system/connectutil.h"
+#include "safe/descriptor.h"
 
 using namespace std::string_view_literals;
 
@@ -54,14 +53,17 @@ std::string withCode(const char* text, int error) {
     return text + std::to_string(error) + " " + safeStrerror(error);
 }
 
-// Returns as TrySmbNegotiate does.
-int negotiate(int socket, const sockaddr_in& address, std::string& error, Deadline deadline) {
+}  // namespace
+
+int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline deadline) {
     const std::chrono::seconds timeout(Props().getTime("quorad.tcp.connect.timeout", 's', 10));
     const auto failed = [&](const char* text, ssize_t result) {
         error = withCode(text, errno);
         return result == IO_TIMED_OUT ? ETIME : 1;
     };
 
+    const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (socket < 0) return failed("Get Socket failed: ", socket);
     if (const int rc = connectWithTimeout(socket, address, deadline.within(timeout)); rc != 0) {
         error = withCode("Connect failed: ", rc);
         return 1;
@@ -78,19 +80,6 @@ int negotiate(int socket, const sockaddr_in& address, std::string& error, Deadli
         return 1;
     }
     return 0;
-}
-
-}  // namespace
-
-int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline deadline) {
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (socket == -1) {
-        error = withCode("Get Socket failed: ", errno);
-        return 1;
-    }
-    const int result = negotiate(socket, address, error, deadline);
-    close(socket);
-    return result;
 }
 
 void putSmbDialects(NetBuf& request) {
