@@ -10,7 +10,9 @@
 #include <cstring>
 #include <mutex>
 
+#include "base/foundation/circular_buffer.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/log_writer.h"
 
 namespace zorv {
 
@@ -150,6 +152,18 @@ public:
         inheritAll();
     }
 
+    void setRingLevel(int level) {
+        const std::lock_guard hold(m_mutex);
+        m_root->m_own.ringLevel = level;
+        inheritAll();
+    }
+
+    void enableRing() {
+        const std::lock_guard hold(m_mutex);
+        m_ringEnabled = true;
+        inheritAll();
+    }
+
     void shutDown() {
         const std::lock_guard hold(m_mutex);
         m_shutDown = true;
@@ -182,7 +196,7 @@ private:
     }
 
     void inherit(Logger& logger) {
-        logger.inherit();
+        logger.inherit(m_ringEnabled);
         if (m_shutDown) logger.m_threshold.store(INT_MAX, std::memory_order_relaxed);
     }
 
@@ -194,13 +208,14 @@ private:
     std::mutex m_mutex;
     std::map<std::string, Logger*, std::less<>> m_loggers;
     Logger* m_root;
+    bool m_ringEnabled = false;
     bool m_shutDown = false;
 };
 
 Logger::Logger(std::string name, Logger* parent)
     : m_name(std::move(name)), m_displayName(withoutDiag(m_name)), m_parent(parent) {}
 
-void Logger::inherit() {
+void Logger::inherit(bool ringEnabled) {
     const auto settle = [this](std::atomic<int> Logger::*effective, int own) {
         (this->*effective).store(own != -1 ? own : (m_parent->*effective).load());
     };
@@ -208,7 +223,7 @@ void Logger::inherit() {
     settle(&Logger::m_ringLevel, m_own.ringLevel);
     settle(&Logger::m_facility, m_own.facility);
     settle(&Logger::m_showMore, m_own.showMore);
-    m_threshold.store(m_level, std::memory_order_relaxed);
+    m_threshold = ringEnabled ? std::min<int>(m_level, m_ringLevel) : m_level.load();
 }
 
 Logger& Logger::GetLogger(std::string_view name) { return LoggerRegistry::instance().get(name); }
@@ -216,6 +231,10 @@ Logger& Logger::GetLogger(std::string_view name) { return LoggerRegistry::instan
 void Logger::configure(const std::map<std::string, LoggerSettings>& settings) {
     LoggerRegistry::instance().configure(settings);
 }
+
+void Logger::setRingLevel(int level) { LoggerRegistry::instance().setRingLevel(level); }
+
+void Logger::enableRing() { LoggerRegistry::instance().enableRing(); }
 
 std::string Logger::setThreadTag(const char* tag) {
     threadTagRelease.arm();
@@ -243,7 +262,8 @@ void Logger::write(LogLevel level, std::string_view category, const int* error, 
         text.append(": ");
         text.append(strerror_r(*error, buffer, sizeof buffer));
     }
-    syslog(m_facility | LEVELS[level].severity, "%s", text.text());
+    if (level >= m_ringLevel) getCircularBuffer().append(text.text());
+    if (level >= m_level) WriteMessage(m_facility | LEVELS[level].severity, text.text());
     errno = savedErrno;
 }
 
@@ -297,7 +317,7 @@ int levelFromName(std::string_view name) {
 
 void shutdownLogging() {
     LoggerRegistry::instance().shutDown();
-    closelog();
+    closeLog();
 }
 
 Logger& LogCategory::find() {

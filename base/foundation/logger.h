@@ -53,6 +53,11 @@ public:
     // inherit. What the root's settings leave open stays as it is.
     static void configure(const std::map<std::string, LoggerSettings>& settings);
 
+    // The lowest level that reaches the memory ring, where a category doesn't set its own.
+    static void setRingLevel(int level);
+    // From now on the ring's levels count too.
+    static void enableRing();
+
     // A short text in every line that this thread writes. Returns the one before.
     static std::string setThreadTag(const char* tag);
 
@@ -75,7 +80,7 @@ private:
     friend class LoggerRegistry;
 
     Logger(std::string name, Logger* parent);
-    void inherit();
+    void inherit(bool ringEnabled);
     void write(LogLevel level, std::string_view category, const int* error, const char* file,
                int line, const char* function, const char* format, va_list arguments);
 

@@ -17,7 +17,8 @@ static LogCategory logger("util.runqueue");
 
 namespace {
 
-// How long a full queue holds a producer up before it refuses the task.
+// How long a full queue holds producers up before it refuses their tasks. When the consumer hangs,
+// only the first ones wait.
 constexpr auto LONGEST_BACK_OFF = 49500ms;
 constexpr auto THROTTLE_PAUSE = 10ms;
 
@@ -96,8 +97,8 @@ void RunQueue::enqueue(TaskPtr task, Clock::Monotonic start, std::chrono::second
 
 void RunQueue::waitForRoom(std::unique_lock<std::mutex>& held) {
     if (m_tasks.size() < m_maximum) return;
-    m_foundFull = true;
-    const Deadline deadline = Deadline::after(LONGEST_BACK_OFF);
+    if (!m_backOff) m_backOff = Deadline::after(LONGEST_BACK_OFF);
+    const Deadline deadline = *m_backOff;
     while (m_throttled && !m_shuttingDown && !deadline.hasPassed())
         waitForSignal(m_changed, held, deadline);
     if (m_tasks.size() < m_maximum || m_shuttingDown) return;
@@ -130,7 +131,7 @@ void RunQueue::runQueue(Deadline deadline) {
     std::unique_lock held(m_mutex);
     m_consumer = std::this_thread::get_id();
     for (;;) {
-        if (std::exchange(m_foundFull, false)) {
+        if (std::exchange(m_backOff, std::nullopt)) {
             held.unlock();
             LOG(logger, WARN,
                 "%s queue is full.  You may need to increase the value of logger.queue.size in "

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -79,7 +80,9 @@ private:
     bool m_interrupted = false;
     bool m_shuttingDown = false;
     bool m_throttled = false;
-    bool m_foundFull = false;
+    // Set when the queue was found full and the consumer has not been back since: until then
+    // producers wait for it.
+    std::optional<Deadline> m_backOff;
 };
 
 // Runs each task at its time, and periodic ones again.

@@ -39,11 +39,17 @@ class StoppedClock final : public Clock {
 public:
     StoppedClock() { replaceClock(this); }
     ~StoppedClock() { replaceClock(nullptr); }
-    Monotonic monotonic() const override { return Monotonic(m_now.load()); }
-    void advance(std::chrono::nanoseconds by) { m_now = m_now.load() + by; }
+    Monotonic monotonic() const override {
+        advance(leap);
+        return Monotonic(m_now.load());
+    }
+    void advance(std::chrono::nanoseconds by) const { m_now = m_now.load() + by; }
+
+    // By so much time passes whenever somebody looks.
+    std::atomic<std::chrono::nanoseconds> leap{0ns};
 
 private:
-    std::atomic<std::chrono::nanoseconds> m_now{1h};
+    mutable std::atomic<std::chrono::nanoseconds> m_now{1h};
 };
 
 void serve(Thread& thread, RunQueue& queue) {
@@ -83,29 +89,33 @@ TEST(RunQueue, OneOfTwoEqualRequestsIsDropped) {
     EXPECT_THAT(ran, ElementsAre("second", "third"));
 }
 
-TEST(RunQueue, FullQueueHoldsProducersUpThenRefuses) {
+TEST(RunQueue, FullQueueHoldsProducersUpUntilItIsServed) {
+    RunQueue queue("test", 4);
+    const auto nothing = std::make_shared<Task>("", [] {});
+    for (int i = 0; i < 4; ++i) queue.post(nothing);
+    std::atomic<bool> served{false};
+    std::thread producer([&] {
+        queue.post(nothing);
+        EXPECT_TRUE(served);
+    });
+    std::this_thread::sleep_for(20ms);
+    served = true;
+    queue.runQueue(Deadline::after(0s));
+    producer.join();
+}
+
+TEST(RunQueue, FullQueueRefusesTasksInTheEnd) {
     StoppedClock clock;
     RunQueue queue("test", 4);
     const auto nothing = std::make_shared<Task>("", [] {});
     for (int i = 0; i < 4; ++i) queue.post(nothing);
-
-    std::atomic<bool> refused{false};
-    std::thread producer([&] {
-        try {
-            queue.post(nothing);
-        } catch (const BufferFullException& e) {
-            EXPECT_STREQ(e.what(), "runqueue full 4");
-            refused = true;
-        }
-    });
-    std::this_thread::sleep_for(10ms);
-    EXPECT_FALSE(refused);
-    while (!refused) {
-        clock.advance(10s);
-        queue.removeLast();
-        queue.post(nothing);  // wakes the producer, which looks at the clock
+    clock.leap = 1min;
+    try {
+        queue.post(nothing);
+        FAIL() << "the queue has no limit";
+    } catch (const BufferFullException& e) {
+        EXPECT_STREQ(e.what(), "runqueue full 4");
     }
-    producer.join();
 }
 
 TEST(RunQueue, ConsumerMayPostToItsFullQueue) {

@@ -1,0 +1,187 @@
+#include "base/foundation/log_file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zlib.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <utility>
+
+#include "base/foundation/log_prefix.h"
+#include "safe/clock.h"
+#include "safe/replace_file.h"
+
+namespace zorv {
+
+namespace {
+
+constexpr mode_t LOG_FILE_MODE = 0644;
+// Room for this much is made for each line that is held back.
+constexpr size_t BYTES_PER_LINE = 1024;
+constexpr const char* PLAIN = "";
+constexpr const char* ZIPPED = ".gz";
+
+bool isFileAt(int descriptor, const std::string& path) {
+    struct stat open, named;
+    return fstat(descriptor, &open) == 0 && stat(path.c_str(), &named) == 0 &&
+           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+std::string oldFile(const std::string& path, int number, const char* kind) {
+    return path + "." + std::to_string(number) + kind;
+}
+
+}  // namespace
+
+class FileLogging::RotationLock final {
+public:
+    RotationLock() = default;
+    ~RotationLock() { release(); }
+    RotationLock(const RotationLock&) = delete;
+    RotationLock& operator=(const RotationLock&) = delete;
+
+    // Locks the file that is at `path` now, and gives up the one before.
+    bool take(const std::string& path) {
+        const int next = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+        release();
+        m_descriptor = next;
+        return next >= 0 && flock(next, LOCK_EX | LOCK_NB) == 0;
+    }
+
+private:
+    void release() {
+        if (m_descriptor >= 0) ::close(m_descriptor);
+    }
+
+    int m_descriptor = -1;
+};
+
+int FileLogging::configure(LogFileSettings settings) {
+    const std::lock_guard hold(m_mutex);
+    flush();
+    m_settings = std::move(settings);
+    return open();
+}
+
+void FileLogging::close() {
+    const std::lock_guard hold(m_mutex);
+    flush();
+    if (m_descriptor >= 0) ::close(std::exchange(m_descriptor, -1));
+}
+
+void FileLogging::flushForExit() {
+    const std::lock_guard hold(m_mutex);
+    flush();
+    m_settings.flushFrequency = 0;
+}
+
+int FileLogging::open() {
+    if (m_descriptor >= 0) ::close(m_descriptor);
+    m_descriptor = ::open(m_settings.path.c_str(),
+                          O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE);
+    if (m_descriptor < 0) return errno;
+    // A new file has lost what the umask takes away; an old one may be open to everybody.
+    struct stat status;
+    if (fstat(m_descriptor, &status) == 0 && S_ISREG(status.st_mode) &&
+        (status.st_size == 0 || status.st_mode & S_IWOTH))
+        (void)fchmod(m_descriptor, LOG_FILE_MODE);
+    return 0;
+}
+
+bool FileLogging::write(std::string_view line) {
+    RotationLock lock;
+    std::string toZip;
+    {
+        const std::lock_guard hold(m_mutex);
+        if (m_descriptor < 0) return false;
+        const time_t now = wallSeconds();
+        if (now != m_prefixTime) {
+            m_prefix = formatLogPrefix("", now);
+            m_prefixTime = now;
+        }
+        m_buffer.append(m_prefix).append(line).append("\n");
+        const size_t room = BYTES_PER_LINE * m_settings.flushFrequency;
+        if (++m_lines < m_settings.flushFrequency && m_buffer.size() < room) return true;
+        flush();
+        if (rotate(lock) && m_settings.zip) toZip = m_settings.path;
+    }
+    if (!toZip.empty()) {
+        const std::string plain = oldFile(toZip, 1, PLAIN);
+        if (gzipFile(plain, oldFile(toZip, 1, ZIPPED)) == 0) unlink(plain.c_str());
+    }
+    return true;
+}
+
+// Whole lines go out in one piece, so that those of other processes don't get in between.
+void FileLogging::flush() {
+    std::string_view rest = m_buffer;
+    while (!rest.empty()) {
+        const ssize_t written = ::write(m_descriptor, rest.data(), rest.size());
+        if (written >= 0)
+            rest.remove_prefix(written);
+        else if (errno != EINTR)
+            break;
+    }
+    m_buffer.clear();
+    m_lines = 0;
+}
+
+// True when the file became old file 1. The lock then is on its successor: until it is released,
+// the old files keep their numbers.
+bool FileLogging::rotate(RotationLock& lock) {
+    const std::string& path = m_settings.path;
+    bool moved = false;
+    if (isFileAt(m_descriptor, path)) {
+        struct stat status;
+        if (m_settings.maximumCount <= 0 || fstat(m_descriptor, &status) != 0 ||
+            status.st_size < m_settings.maximumSize || !lock.take(path))
+            return false;
+        // Another process may have been quicker.
+        if (isFileAt(m_descriptor, path)) {
+            moveOldFiles();
+            moved = rename(path.c_str(), oldFile(path, 1, PLAIN).c_str()) == 0;
+        }
+    }
+    open();
+    if (moved) lock.take(path);
+    return moved;
+}
+
+// Makes room for a new old file 1.
+void FileLogging::moveOldFiles() const {
+    const auto exists = [this](int number, const char* kind) {
+        return access(oldFile(m_settings.path, number, kind).c_str(), F_OK) == 0;
+    };
+    int last = 1;
+    while (last < m_settings.maximumCount && (exists(last, PLAIN) || exists(last, ZIPPED))) ++last;
+    for (const char* kind : {PLAIN, ZIPPED}) {
+        unlink(oldFile(m_settings.path, last, kind).c_str());
+        for (int number = last - 1; number > 0; --number)
+            rename(oldFile(m_settings.path, number, kind).c_str(),
+                   oldFile(m_settings.path, number + 1, kind).c_str());
+    }
+}
+
+int gzipFile(const std::string& source, const std::string& target) {
+    const int input = open(source.c_str(), O_RDONLY | O_CLOEXEC);
+    if (input < 0) return errno;
+    FileReplacement replacement;
+    int error = replacement.open(target, FileReplacement::attributesOf(source, {}));
+    if (!error) {
+        const gzFile output = gzdopen(fcntl(replacement.descriptor(), F_DUPFD_CLOEXEC, 0), "w");
+        if (!output) error = ENOMEM;
+        char block[16384];
+        ssize_t size = 0;
+        while (!error && (size = read(input, block, sizeof block)) > 0)
+            if (gzwrite(output, block, size) != size) error = EIO;
+        if (!error && size < 0) error = errno;
+        if (output && gzclose(output) != Z_OK && !error) error = EIO;
+    }
+    close(input);
+    return error ? error : replacement.commit();
+}
+
+}  // namespace zorv

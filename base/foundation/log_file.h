@@ -1,0 +1,59 @@
+// The log file that a process writes by itself. Several processes may write to the same one.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace zorv {
+
+struct LogFileSettings {
+    std::string path;
+    // At this size the file is moved aside.
+    int64_t maximumSize = int64_t{512} << 20;
+    // How many old files are kept; with none the file only grows.
+    int maximumCount = 5;
+    bool zip = false;
+    // So many lines are gathered before they are written. Up to 1, none is held back.
+    int flushFrequency = 10;
+};
+
+class FileLogging final {
+public:
+    ~FileLogging() { close(); }
+
+    // Returns 0, or the errno value of the failed open; no file is open then.
+    int configure(LogFileSettings settings);
+    void close();
+
+    // False when no file is open. What the disk doesn't take is lost.
+    bool write(std::string_view line);
+
+    // Writes out what was gathered, and gathers no more.
+    void flushForExit();
+
+private:
+    // Keeps other threads and processes from moving the file aside.
+    class RotationLock;
+
+    int open();
+    void flush();
+    bool rotate(RotationLock& lock);
+    void moveOldFiles() const;
+
+    std::mutex m_mutex;
+    LogFileSettings m_settings;
+    int m_descriptor = -1;
+    int m_lines = 0;
+    std::string m_buffer;
+    std::string m_prefix;
+    time_t m_prefixTime = -1;
+};
+
+// Compresses `source` into `target`, which appears when it is complete. Returns 0 or an errno
+// value.
+int gzipFile(const std::string& source, const std::string& target);
+
+}  // namespace zorv
