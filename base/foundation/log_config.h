@@ -9,8 +9,8 @@
 
 namespace zorv {
 
-// Applies the configuration's keys "log", "log.*" and "logger.*" to all loggers. Each load of the
-// configuration ends with this call.
+// Applies the configuration's keys "log", "log.*" and "logger.*" to all loggers. `Props` does so
+// whenever it has loaded the file.
 void ReconfigureLevels(const std::map<std::string, std::string, StringCaseLessThan>& properties);
 
 // Whether `logger.program.ignore` names that program.

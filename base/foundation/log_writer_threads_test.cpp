@@ -26,6 +26,7 @@ constexpr const char* LOG_FILE = "/tmp/test.log";
 LogCategory logger("test.writer");
 
 void configure(const char* level) {
+    Props();  // its first load configures the log too
     ReconfigureLevels({{"logger.destination", LOG_FILE},
                        {"logger.file.flush.frequency", "1"},
                        {"log", level},
@@ -103,8 +104,8 @@ TEST(LogWriter, TellsWhenLinesWereDropped) {
     while (write(writer, "x", 1) == 1) {
     }
 
-    ReconfigureLevels({{"logger.destination", FIFO}, {"logger.file.flush.frequency", "1"}});
     Props().setProperty("logger.queue.size", "4");
+    ReconfigureLevels({{"logger.destination", FIFO}, {"logger.file.flush.frequency", "1"}});
     startThread(logger.logger());
     // Nobody wants to wait for the whole back-off.
     class : public Clock {

@@ -14,6 +14,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/log_config.h"
 #include "base/foundation/log_writer.h"
+#include "base/foundation/properties.h"
 #include "safe/wait.h"
 
 using namespace std::chrono_literals;
@@ -33,7 +34,10 @@ class LogTest : public testing::Test {
 protected:
     using Configuration = std::map<std::string, std::string, StringCaseLessThan>;
 
-    LogTest() { configure({}); }
+    LogTest() {
+        Props();  // its first load configures the log too
+        configure({});
+    }
 
     void configure(Configuration properties) {
         unlink(LOG_FILE);

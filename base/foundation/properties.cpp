@@ -8,6 +8,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
+#include "base/foundation/log_config.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/property_syntax.h"
 #include "base/foundation/setting.h"
@@ -399,6 +400,7 @@ void Properties::readEntries(std::string_view text, References references, bool 
         m_stringListCache.clear();
         ++m_version;
     }
+    if (replace) ReconfigureLevels(getMap("log"));
     if (logger.isLevelEnabled(Logger::TRACE))
         for (const auto& [key, value] : getMap(""))
             LOG(logger, TRACE, "property: %s=%s", key.c_str(), value.c_str());
@@ -419,7 +421,7 @@ Properties& Props(bool reload) {
     static bool begun = false;
     if (!begun) {
         begun = true;
-        properties.reload();
+        if (!properties.reload()) ReconfigureLevels({});
         ready.store(true, std::memory_order_release);
     }
     return properties;
