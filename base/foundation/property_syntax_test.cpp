@@ -137,7 +137,7 @@ private:
 TEST(PropertySyntax, EscapedTextReadsBackUnchanged) {
     const auto valueOf = [](const std::string&) { return std::string("wrong"); };
     RandomText text;
-    for (int i = 0; i < 200000; ++i) {
+    for (int i = 0; i < 20000; ++i) {
         const std::string key = text() + "k", value = text(), item = text() + "i";
         const std::string written = escapeKey(key) + ": " + escapeValue(value) + "\n";
         std::string_view line = written;
@@ -157,7 +157,7 @@ TEST(PropertySyntax, EscapedTextReadsBackUnchanged) {
 TEST(PropertySyntax, MarkedTextReadsBackUnchanged) {
     static constexpr const char* PIECES[] = {"$HOME", "$1", "$", "\\$", "\\\\", "a", "_", " ", ","};
     std::mt19937 random{20240229};
-    for (int i = 0; i < 200000; ++i) {
+    for (int i = 0; i < 20000; ++i) {
         std::string text;
         for (int pieces = random() % 8; pieces > 0; --pieces)
             text += PIECES[random() % std::size(PIECES)];

@@ -33,7 +33,6 @@ namespace {
 
 constexpr const char* SYSTEM_DATA_DIR = "/var/velmorix/";
 constexpr const char* JOIN_IN_PROGRESS = "/var/velmorix/VXQ_TRELK_IN_PROGRESS";
-constexpr const char* TEMPORARY_MARK = ".KSET.TEMP";
 // A writer needs far less; what is older was left by one that was killed.
 constexpr time_t TEMPORARY_FILE_LIFE = 600;
 
@@ -57,6 +56,7 @@ struct State {
     std::mutex exchange;
     std::vector<PendingSetting> pending;
     bool removedStaleFiles = false;
+    bool emptiedThrowAwayDir = false;
 
     // Guards what follows. Nothing waits under it.
     std::mutex mutex;
@@ -184,8 +184,19 @@ std::optional<std::string> currentValue(std::string_view name, const std::string
     }
 }
 
+// Directories in here are thrown away, and every process begins with an empty one.
+void emptyThrowAwayDir(const std::string& directory) {
+    const std::string parent = isRoot() ? "/var/velmora/tmp/precreate/" : "/tmp/precreate/";
+    if (!startsWith(trim(directory), parent, Case::ignored)) return;
+    if (std::exchange(state().emptiedThrowAwayDir, true)) return;
+    if (!Path::exists(parent)) Path::createDirectories(parent, isRoot() ? 0755 : 01777);
+    Path::remove(directory, true);
+}
+
+// With the exchange lock held.
 void makeDir(const std::string& directory) {
     LOG(logger, DEBUG, "data dir %s", directory.c_str());
+    emptyThrowAwayDir(directory);
     if (!Path::exists(directory)) {
         LOG(logger, DEBUG, "create %s data dir %s", isRoot() ? "root" : "user", directory.c_str());
         try {
@@ -210,8 +221,8 @@ void writeSettingFile(std::string_view name, const std::string& value, SettingAc
     LOG(logger, DEBUG, "begin: write %s", path.c_str());
     const mode_t mode = access == SettingAccess::open ? 0644 : 0600;
     FileReplacement file;
-    if (const int error = file.open(path, {.mode = mode, .label = {}}, TEMPORARY_MARK))
-        failWith(error, "Cannot open file " + path + TEMPORARY_MARK);
+    if (const int error = file.open(path, {.mode = mode, .label = {}}, SETTING_TEMPORARY_MARK))
+        failWith(error, "Cannot open file " + path + std::string(SETTING_TEMPORARY_MARK));
     if (const int error = file.write(value))
         failWith(error, "Cannot write file " + file.temporaryPath());
     if (const int error = file.commit()) failWith(error, "Cannot rename file to " + path);
@@ -224,7 +235,7 @@ void removeStaleTempFiles(const std::string& directory) {
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
         const std::string path = entry->path();
         struct stat status;
-        if (containsNoCase(path, TEMPORARY_MARK) && lstat(path.c_str(), &status) == 0 &&
+        if (containsNoCase(path, SETTING_TEMPORARY_MARK) && lstat(path.c_str(), &status) == 0 &&
             S_ISREG(status.st_mode) && wallSeconds() - status.st_mtime > TEMPORARY_FILE_LIFE)
             unlink(path.c_str());
     }
@@ -384,7 +395,10 @@ void chgDataDir(std::string_view directory) {
     LOG(logger, INFO, "Change Root of Data directory to %s.", std::string(directory).c_str());
 }
 
-void createDataDir() { makeDir(getDataDir()); }
+void createDataDir() {
+    const std::lock_guard hold(state().exchange);
+    makeDir(getDataDir());
+}
 
 void removeDataDir() { Path::remove(getDataDir(), true); }
 

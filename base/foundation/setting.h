@@ -8,6 +8,9 @@
 
 namespace zorv {
 
+// In the names of files that are being written.
+inline constexpr std::string_view SETTING_TEMPORARY_MARK = ".KSET.TEMP";
+
 // The configuration's "kset." + name when that is set, else the file. Throws IOException or
 // BadDataException when there is no such value.
 //

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,6 +13,8 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/setting_snapshot.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
 namespace {
@@ -214,6 +217,77 @@ TEST_F(SettingTest, KeepsControllerListsOfOtherUsersApart) {
             return loadSetting("dc.a") == "dc1";
         }
     }));
+}
+
+TEST_F(SettingTest, WritesLaterWhatAFullDiskRefused) {
+    ASSERT_EQ(mount("tmpfs", DIRECTORY.c_str(), "tmpfs", 0, "size=16k,mode=755"), 0);
+    write("site", "old");
+    write("zone", "old");
+    const std::string filler = DIRECTORY + "filler";
+    const Descriptor file(open(filler.c_str(), O_WRONLY | O_CREAT, 0600));
+    while (::write(file, "x", 1) > 0) {
+    }
+
+    EXPECT_THROW(saveSetting("site", "new", SettingAccess::open), IOException);
+    EXPECT_EQ(loadSetting("site"), "old");
+    for (const char* name : {"site", "zone", "host"})
+        saveSetting(name, "new", SettingAccess::open, true);
+    EXPECT_EQ(flushPendingSettings(), 3u);
+    EXPECT_EQ(loadSetting("site"), "new");
+    EXPECT_EQ(content("site"), "old");
+
+    ASSERT_EQ(ftruncate(file, 0), 0);
+    // Another process saves in the meantime. Its value is the later one.
+    write("zone", "other");
+    saveSetting("schema", "NULL", SettingAccess::open);
+    EXPECT_EQ(flushPendingSettings(), 0u);
+    EXPECT_EQ(content("site") + content("host") + content("zone"), "newnewother");
+    EXPECT_EQ(loadSetting("zone"), "other");
+    umount2(DIRECTORY.c_str(), MNT_DETACH);
+}
+
+TEST_F(SettingTest, BeginsWithAnEmptyThrowAwayDirectory) {
+    const std::string directory = "/var/velmora/tmp/precreate/one/";
+    std::filesystem::create_directories(directory);
+    writeFile(directory + "kset.site", "old");
+    chgDataDir(directory);
+    createDataDir();
+    EXPECT_THROW(loadSetting("site"), IOException);
+    saveSetting("site", "new", SettingAccess::open);
+    saveSetting("zone", "new", SettingAccess::open);
+    EXPECT_EQ(readFile(directory + "kset.site"), "new");
+    clearSettingCache();
+    chgDataDir(DIRECTORY);
+}
+
+TEST_F(SettingTest, BringsSnapshotsBack) {
+    const std::string copy = "/var/copy";
+    std::filesystem::create_directories(copy);
+    write("domain", " example.com\n");
+    write("key", "k", 0600);
+    write("dc.a", "dc1");
+    writeFile(DIRECTORY + "kset.site.KSET.TEMP.abcdef", "her");
+    KSetSnapshot snapshot(DIRECTORY);
+    snapshot.loadFrom();
+    write("host", "web1");
+    KSetSnapshot::copyDcSettings(copy, DIRECTORY);
+    KSetSnapshot::copyOne(copy, DIRECTORY, "host");
+    KSetSnapshot::copyOne(copy, DIRECTORY, "none");
+    EXPECT_EQ(readFile(copy + "/kset.dc.a") + readFile(copy + "/kset.host"), "dc1web1");
+    EXPECT_FALSE(std::filesystem::exists(copy + "/kset.domain"));
+
+    EXPECT_THROW(snapshot.saveTo("/var/nowhere"), NotFoundException);
+    snapshot.saveTo(copy);
+    EXPECT_EQ(readFile(copy + "/kset.domain"), " example.com\n");
+    struct stat status;
+    ASSERT_EQ(stat((copy + "/kset.key").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 07777, 0600u);
+    EXPECT_FALSE(std::filesystem::exists(copy + "/kset.host"));
+    EXPECT_FALSE(std::filesystem::exists(copy + "/kset.site.KSET.TEMP.abcdef"));
+
+    EXPECT_EQ(loadSetting("host"), "web1");
+    snapshot.removeAll();
+    EXPECT_THROW(loadSetting("host"), IOException);
 }
 
 }  // namespace
