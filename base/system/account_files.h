@@ -12,6 +12,9 @@
 
 namespace zorv {
 
+// What the login records of the system have room for.
+constexpr size_t maxUserNameLength() { return 32; }
+
 struct PasswdEntry {
     std::string name;
     std::string password;

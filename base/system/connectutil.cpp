@@ -9,9 +9,12 @@
 #include <cerrno>
 #include <utility>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/system/sockaddr.h"
+#include "safe/descriptor.h"
 #include "safe/wait.h"
 
 namespace zorv {
@@ -72,6 +75,14 @@ int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline
     setBlocking(socket, true);
     LOG(logger, DEBUG, "Connected to %s in %f seconds", peer.c_str(), secondsSince(start));
     return 0;
+}
+
+int checkTcpConnect(const sockaddr_in& address) {
+    const std::chrono::seconds limit(Props().getTime(PN::QUORAD_TCP_CONNECT_TIMEOUT, 's', 10));
+    const Descriptor probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (probe < 0) return 1;
+    const int error = connectWithTimeout(probe, address, Deadline::after(limit));
+    return error == ETIME ? -1 : error != 0;
 }
 
 namespace {

@@ -16,6 +16,10 @@ namespace zorv {
 // 0, ETIME when the deadline passed, else the errno value of the failure.
 int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline);
 
+// Whether the TCP port accepts connections: 0, 1 when it refuses or can't be reached, -1 when it
+// doesn't answer in the time that the configuration allows.
+int checkTcpConnect(const sockaddr_in& address);
+
 // What these return when the deadline passed; errno is ETIME then.
 constexpr ssize_t IO_TIMED_OUT = -2;
 

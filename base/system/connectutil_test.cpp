@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/foundation/config_keys.h"
+#include "base/foundation/properties.h"
 #include "base/system/test_peer.h"
 
 using namespace std::chrono_literals;
@@ -47,6 +49,17 @@ TEST(PortChecks, EndAtTheFirstAnswer) {
     EXPECT_EQ(CheckIPAliveWithTimeout("127.0.0.1", {silent.peer().port(), open.port()},
                                       Deadline::never()),
               0);
+}
+
+TEST(PortChecks, TellRefusalFromSilence) {
+    const TestPeer open(SOCK_STREAM);
+    TestPeer refused(SOCK_STREAM);
+    refused.hangUp();
+    const SilentPort silent;
+    Props().setProperty(PN::QUORAD_TCP_CONNECT_TIMEOUT, "1");
+    EXPECT_EQ(checkTcpConnect(open.socketAddress()), 0);
+    EXPECT_EQ(checkTcpConnect(refused.socketAddress()), 1);
+    EXPECT_EQ(checkTcpConnect(silent.peer().socketAddress()), -1);
 }
 
 }  // namespace zorv
