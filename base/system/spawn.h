@@ -38,7 +38,8 @@ struct SpawnOptions {
 int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::string>& arguments,
              const SpawnOptions& options = {});
 
-// Collects the programs that nobody waited for and that have ended. Every start does so too.
+// Collects the programs that nobody waited for and that have ended; every start does so too. The
+// number of a collected one may become another process's: don't send it signals.
 void reapChildren();
 
 }  // namespace zorv
