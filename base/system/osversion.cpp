@@ -54,10 +54,10 @@ constexpr const char* QUOTED_ID_WITH_WORD[] = {"VERSION_ID=\"" NUMBER "\\.([A-Za
 constexpr const char* PLAIN_ID[] = {"VERSION_ID=" NUMBER "\\." NUMBER "\\." NUMBER,
                                     "VERSION_ID=" NUMBER "\\." NUMBER, ("VERSION_ID=" NUMBER)};
 constexpr const char* LSB_ID[] = {"DISTRIB_RELEASE=" NUMBER "\\." NUMBER,
-                                  ("DISTRIB_RELEASE=" NUMBER)};
+                                  "DISTRIB_RELEASE=" NUMBER};
 constexpr const char* LSB_LONG_ID[] = {"DISTRIB_RELEASE=" NUMBER "\\." NUMBER "\\." NUMBER,
                                        "DISTRIB_RELEASE=" NUMBER "\\." NUMBER,
-                                       "DISTRIB_RELEASE=" NUMBER};
+                                       ("DISTRIB_RELEASE=" NUMBER)};
 constexpr const char* RELEASE[] = {"release" BLANK NUMBER "\\." NUMBER, "release" BLANK NUMBER};
 constexpr const char* MAJOR_RELEASE[] = {"release" BLANK NUMBER};
 constexpr const char* XEN_RELEASE[] = {"release" BLANK NUMBER "\\." NUMBER ".+xenenterprise",
