@@ -1,0 +1,104 @@
+// What is in a credential cache.
+#pragma once
+
+#include <krb5.h>
+
+#include <ctime>
+#include <optional>
+#include <string>
+
+#include "base/kerberos/handles.h"
+
+namespace zorv {
+
+// Walks over the credentials of one cache:
+//
+//   KerberosCCacheCursor cursor(context, cache);
+//   while (const krb5_creds* creds = cursor.next()) ...
+class KerberosCCacheCursor final {
+public:
+    // Throws KerberosException.
+    KerberosCCacheCursor(krb5_context context, krb5_ccache cache);
+    KerberosCCacheCursor(const KerberosCCacheCursor&) = delete;
+    KerberosCCacheCursor& operator=(const KerberosCCacheCursor&) = delete;
+    ~KerberosCCacheCursor();
+
+    // Valid until the next call; null at the end. Throws KerberosException.
+    const krb5_creds* next();
+
+private:
+    krb5_context m_context;
+    krb5_ccache m_cache;
+    krb5_cc_cursor m_cursor = nullptr;
+    KerberosCreds m_creds;
+};
+
+// Walks over the caches that the user's collections hold.
+class KerberosCCColCursor final {
+public:
+    // Throws KerberosException.
+    explicit KerberosCCColCursor(krb5_context context);
+    KerberosCCColCursor(const KerberosCCColCursor&) = delete;
+    KerberosCCColCursor& operator=(const KerberosCCColCursor&) = delete;
+    ~KerberosCCColCursor();
+
+    // Null at the end. Throws KerberosException.
+    KerberosCCacheHolder next();
+
+private:
+    krb5_context m_context;
+    krb5_cccol_cursor m_cursor = nullptr;
+};
+
+// Throws KerberosException.
+KerberosCCacheHolder resolveCCache(krb5_context context, const std::string& name);
+
+// Whether the ticket is the ticket-granting ticket of its own realm.
+bool isTGT(const krb5_creds& creds);
+
+// The ticket-granting ticket for the realm of the cache's owner that hasn't expired yet. Nothing
+// also when the cache can't be read.
+std::optional<KerberosCreds> validTgt(krb5_context context, krb5_ccache cache);
+// The same by name. Throws KerberosException when there can't be such a cache.
+std::optional<KerberosCreds> hasValidTgt(krb5_context context, const std::string& cacheName);
+
+// The enctype of the session key. Throws KerberosException when there is none.
+krb5_enctype getEncTypeFromCreds(const krb5_creds& creds);
+// The same for the cache's first ticket-granting ticket, of whatever realm.
+krb5_enctype getTgtEncType(krb5_context context, krb5_ccache cache);
+
+// The cache's ticket-granting ticket, expired or not. Nothing also when the cache can't be read.
+struct TgtInfo {
+    krb5_enctype enctype;
+    time_t authtime;
+};
+std::optional<TgtInfo> isKrb5CC(krb5_context context, krb5_ccache cache);
+
+// Whose cache it is; empty when it has no owner. Throws KerberosException when there can't be such
+// a cache.
+std::string GetUPN(krb5_context context, const std::string& cacheName);
+
+// Whether there is anything in it. Throws as above.
+bool ccacheHasCredentials(krb5_context context, const std::string& cacheName);
+
+// A cache of this process alone, gone with the object.
+class MemoryCCache final {
+public:
+    // These throw KerberosException.
+    MemoryCCache(krb5_context context, krb5_const_principal client);
+    void store(const krb5_creds& creds);
+    // Leaves nothing else in the cache.
+    void replace(const krb5_creds& creds);
+    MemoryCCache copy() const;
+
+    operator krb5_ccache() const { return m_cache; }
+    // Under which others in this process find it: "MEMORY:...".
+    std::string name() const;
+
+private:
+    krb5_context m_context;
+    KerberosPrincipal m_client;
+    KerberosHandle<krb5_ccache, krb5_cc_destroy> m_cache;
+};
+
+}  // namespace zorv

@@ -1,0 +1,54 @@
+#include "base/kerberos/handles.h"
+
+#include <com_err.h>
+
+#include <memory>
+
+namespace zorv {
+
+std::string KerbMessage(krb5_error_code code, std::string_view text) {
+    // The profile's and the file system's texts for this don't say which configuration is meant.
+    const char* reason = code == KRB5_CONFIG_BADFORMAT
+                             ? "Improper format of Kerberos configuration file"
+                             : error_message(code);
+    return std::string(text) + ": " + reason;
+}
+
+void checkKerberos(krb5_error_code code, std::string_view step, const std::source_location& where) {
+    if (code) throw KerberosException(std::string(step) + ":" + error_message(code), code, where);
+}
+
+KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name) {
+    KerberosPrincipal principal(context);
+    checkKerberos(krb5_parse_name(context, name.c_str(), principal.out()), "parse name");
+    return principal;
+}
+
+KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal) {
+    KerberosPrincipal copy(context);
+    checkKerberos(krb5_copy_principal(context, principal, copy.out()), "krb5_copy_principal");
+    return copy;
+}
+
+std::string unparsePrincipal(krb5_context context, krb5_const_principal principal) {
+    char* name = nullptr;
+    checkKerberos(krb5_unparse_name(context, principal, &name), "unparse name");
+    std::string text = name;
+    krb5_free_unparsed_name(context, name);
+    return text;
+}
+
+KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds) {
+    krb5_creds* copy = nullptr;
+    checkKerberos(krb5_copy_creds(context, &creds, &copy), "copy creds failed");
+    return takeCreds(context, copy);
+}
+
+KerberosCreds takeCreds(krb5_context context, krb5_creds* creds) {
+    KerberosCreds taken(context);
+    *taken.out() = std::exchange(*creds, krb5_creds{});
+    krb5_free_creds(context, creds);
+    return taken;
+}
+
+}  // namespace zorv

@@ -1,0 +1,124 @@
+// Owners of what the Kerberos library hands out. Each must go before the context that it was made
+// in. They convert to the library's own types:
+//
+//   KerberosCCacheHolder cache(context);
+//   checkKerberos(krb5_cc_resolve(context, name, cache.out()), "resolve cache");
+//   krb5_cc_initialize(context, cache, parsePrincipal(context, "host1$@CORP.TEST"));
+#pragma once
+
+#include <krb5.h>
+#include <string.h>
+
+#include <source_location>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/foundation/exception.h"
+
+namespace zorv {
+
+// `text`, ": " and the library's text for `code`.
+std::string KerbMessage(krb5_error_code code, std::string_view text);
+
+// Throws KerberosException, with `step`, ":" and the library's text, unless `code` is 0.
+void checkKerberos(krb5_error_code code, std::string_view step,
+                   const std::source_location& where = std::source_location::current());
+
+// An object that the library made.
+template <class Pointer, auto free>
+class KerberosHandle final {
+public:
+    explicit KerberosHandle(krb5_context context) : m_context(context) {}
+    KerberosHandle(KerberosHandle&& other) noexcept
+        : m_context(other.m_context), m_object(other.release()) {}
+    KerberosHandle& operator=(KerberosHandle&& other) noexcept {
+        std::swap(m_context, other.m_context);
+        std::swap(m_object, other.m_object);
+        return *this;
+    }
+    ~KerberosHandle() { reset(); }
+
+    operator Pointer() const { return m_object; }
+    Pointer operator->() const { return m_object; }
+
+    // Where a library function puts what it makes.
+    Pointer* out() {
+        reset();
+        return &m_object;
+    }
+    Pointer release() { return std::exchange(m_object, nullptr); }
+    void reset() {
+        if (Pointer object = release()) free(m_context, object);
+    }
+
+private:
+    krb5_context m_context;
+    Pointer m_object = nullptr;
+};
+
+using KerberosPrincipal = KerberosHandle<krb5_principal, krb5_free_principal>;
+// Closes the cache. `krb5_cc_destroy(context, cache.release())` removes it.
+using KerberosCCacheHolder = KerberosHandle<krb5_ccache, krb5_cc_close>;
+using KerberosKeytabHolder = KerberosHandle<krb5_keytab, krb5_kt_close>;
+using KerberosTicket = KerberosHandle<krb5_ticket*, krb5_free_ticket>;
+using KerberosAuthContext = KerberosHandle<krb5_auth_context, krb5_auth_con_free>;
+
+// A structure of the caller's that the library fills.
+template <class Struct, auto freeContents>
+class KerberosContents final {
+public:
+    explicit KerberosContents(krb5_context context) : m_context(context) {}
+    KerberosContents(KerberosContents&& other) noexcept
+        : m_context(other.m_context), m_contents(std::exchange(other.m_contents, Struct{})) {}
+    KerberosContents& operator=(KerberosContents&& other) noexcept {
+        std::swap(m_context, other.m_context);
+        std::swap(m_contents, other.m_contents);
+        return *this;
+    }
+    ~KerberosContents() { reset(); }
+
+    const Struct* get() const { return &m_contents; }
+    const Struct* operator->() const { return &m_contents; }
+    const Struct& operator*() const { return m_contents; }
+
+    Struct* out() {
+        reset();
+        return &m_contents;
+    }
+    void reset() {
+        freeContents(m_context, &m_contents);
+        m_contents = Struct{};
+    }
+
+private:
+    krb5_context m_context;
+    Struct m_contents{};
+};
+
+inline void wipeData(krb5_context context, krb5_data* data) {
+    if (data->data) explicit_bzero(data->data, data->length);
+    krb5_free_data_contents(context, data);
+}
+
+// A ticket and its session key.
+using KerberosCreds = KerberosContents<krb5_creds, krb5_free_cred_contents>;
+using KerberosKeyblock = KerberosContents<krb5_keyblock, krb5_free_keyblock_contents>;
+using KerberosData = KerberosContents<krb5_data, wipeData>;
+
+// These throw KerberosException.
+KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name);
+KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal);
+std::string unparsePrincipal(krb5_context context, krb5_const_principal principal);
+KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds);
+
+// For credentials that the library allocated.
+KerberosCreds takeCreds(krb5_context context, krb5_creds* creds);
+
+// Text as the library takes it; it only reads the bytes, which must outlive the result.
+inline krb5_data dataOf(std::string_view bytes) {
+    return {KV5M_DATA, static_cast<unsigned>(bytes.size()), const_cast<char*>(bytes.data())};
+}
+inline std::string_view textOf(const krb5_data& data) { return {data.data, data.length}; }
+
+}  // namespace zorv

@@ -1,0 +1,51 @@
+// What this folder asks of those below it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/foundation/slot.h"
+#include "base/object/object.h"
+
+namespace zorv {
+
+enum class KdcService : uint8_t { kdc, kpasswd };
+
+struct KdcServer {
+    std::string host;
+    // 0 is the service's own port.
+    uint16_t port = 0;
+};
+
+// The controllers of a realm that give tickets or change passwords, best first. An empty list or an
+// exception ends the request with "cannot resolve". Without an answer, which is the default, the
+// Kerberos library looks into krb5.conf and DNS by itself.
+Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
+locateKdcSlot();
+
+// Whether a domain's functional level is below Windows Server 2008, so that it has no AES keys. The
+// joined domain when the name is empty. False when that isn't known.
+Slot<bool(const std::string& domain)>& domainLevelIsPreW2K8Slot();
+
+// The same for the level of Windows 2000.
+Slot<bool(const std::string& domain)>& domainLevelIsW2KSlot();
+
+// A name as users write it, and the domain or UPN suffix found in it; empty when there is none.
+struct SplitName {
+    std::string name;
+    std::string domain;
+};
+
+// Splits "name@suffix" where the suffix is a known one. By default at the last "@".
+Slot<SplitName(const std::string& name)>& splitUpnSlot();
+
+// The same, and knows distinguished names and "DOMAIN\name" too.
+Slot<SplitName(const std::string& name)>& parseNameSlot();
+
+// The user of that name, or a null or negative object when there is none. Nothing when nobody
+// could be asked.
+Slot<std::optional<ADObject>(const std::string& name)>& findUserSlot();
+
+}  // namespace zorv
