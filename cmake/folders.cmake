@@ -4,6 +4,7 @@
 #   NAME_test.cpp          a test program, started on a private host
 #   NAME_threads_test.cpp  the same, and run under ThreadSanitizer as well
 #   NAME_domain_test.cpp   a test program, started beside a live domain
+#   NAME_two_dcs_test.cpp  the same with a second controller
 #   fuzz.cpp               the folder's fuzz target; its corpus/ is replayed as a test
 #   main.cpp               left to the folder itself
 
@@ -37,6 +38,9 @@ function(velmora_tests target)
     set(labels unit)
     if(name MATCHES "_domain_test$")
       set(host with-domain)
+      set(labels domain)
+    elseif(name MATCHES "_two_dcs_test$")
+      set(host with-domain -2)
       set(labels domain)
     elseif(name MATCHES "_threads_test$")
       set(labels unit threads)
