@@ -1,0 +1,30 @@
+#include "base/ldap/errors.h"
+
+#include <ldap.h>
+
+#include "base/foundation/exception.h"
+
+namespace zorv {
+
+bool isConnectionFailure(const std::exception& error) {
+    if (dynamic_cast<const DNSUnavailableException*>(&error)) return true;
+    const auto* failure = dynamic_cast<const LDAPException*>(&error);
+    if (!failure) return false;
+    switch (failure->rc()) {
+        case LDAP_SERVER_DOWN:
+        case LDAP_TIMEOUT:
+        case LDAP_CONNECT_ERROR:
+        case LDAP_BUSY:
+        case LDAP_UNAVAILABLE:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool isLDAPReferralError(const std::exception& error) {
+    const auto* failure = dynamic_cast<const LDAPException*>(&error);
+    return failure && failure->rc() == LDAP_REFERRAL;
+}
+
+}  // namespace zorv

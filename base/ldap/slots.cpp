@@ -1,0 +1,11 @@
+#include "base/ldap/slots.h"
+
+namespace zorv {
+
+Slot<std::string(const std::string&)>& lastKnownAddressSlot() {
+    static auto& slot =
+        *new Slot<std::string(const std::string&)>([](const std::string&) { return ""; });
+    return slot;
+}
+
+}  // namespace zorv

@@ -1,0 +1,14 @@
+// What this folder asks of those below it.
+#pragma once
+
+#include <string>
+
+#include "base/foundation/slot.h"
+
+namespace zorv {
+
+// The address at which a controller answered last, as "10.1.2.3". Empty when that isn't known,
+// which is the default: its name is resolved then.
+Slot<std::string(const std::string& server)>& lastKnownAddressSlot();
+
+}  // namespace zorv
