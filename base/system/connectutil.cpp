@@ -31,11 +31,6 @@ double secondsLeft(Deadline deadline) {
     return std::chrono::duration<double>(deadline.remaining()).count();
 }
 
-void setBlocking(int descriptor, bool blocking) {
-    const int flags = fcntl(descriptor, F_GETFL);
-    fcntl(descriptor, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK);
-}
-
 int pendingError(int socket) {
     int error = 0;
     socklen_t size = sizeof error;
@@ -50,9 +45,11 @@ std::string withPort(const SockAddr& address) {
 
 int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline) {
     const auto start = monotonicNow();
-    const std::string peer = withPort(SockAddr(address));
+    const auto peer = [&address] { return withPort(SockAddr(address)); };
 
-    setBlocking(socket, false);
+    const int flags = fcntl(socket, F_GETFL);
+    const bool isBlocking = !(flags & O_NONBLOCK);
+    if (isBlocking) fcntl(socket, F_SETFL, flags | O_NONBLOCK);
     int error = connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0
                     ? 0
                     : errno;
@@ -60,7 +57,7 @@ int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline
         const int ready = waitFor(socket, POLLOUT, deadline);
         const int waitError = ready < 0 ? errno : 0;
         if (ready == 0) {
-            LOG(logger, DEBUG, "Connect to %s timed out (%f secs): errno=%d (%s)", peer.c_str(),
+            LOG(logger, DEBUG, "Connect to %s timed out (%f secs): errno=%d (%s)", peer().c_str(),
                 secondsSince(start), ETIME, safeStrerror(ETIME).c_str());
             return ETIME;
         }
@@ -68,12 +65,12 @@ int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline
         if (error == 0) error = waitError;
     }
     if (error != 0) {
-        LOG(logger, DEBUG, "Connect to %s failed: errno=%d (%s)", peer.c_str(), error,
+        LOG(logger, DEBUG, "Connect to %s failed: errno=%d (%s)", peer().c_str(), error,
             safeStrerror(error).c_str());
         return error;
     }
-    setBlocking(socket, true);
-    LOG(logger, DEBUG, "Connected to %s in %f seconds", peer.c_str(), secondsSince(start));
+    if (isBlocking) fcntl(socket, F_SETFL, flags);
+    LOG(logger, DEBUG, "Connected to %s in %f seconds", peer().c_str(), secondsSince(start));
     return 0;
 }
 
@@ -98,8 +95,9 @@ template <class Move>
 ssize_t transfer(const Direction& way, int socket, size_t size, Deadline deadline, Move move) {
     const double limit = secondsLeft(deadline);
     LOG(logger, TRACE, "%s(timeout=%f secs)", way.function, limit);
-    for (;;) {
-        const int ready = waitFor(socket, way.event, deadline);
+    // There nearly always is room to write, and seldom something to read yet.
+    for (bool wait = way.event == POLLIN;; wait = true) {
+        const int ready = wait ? waitFor(socket, way.event, deadline) : 1;
         if (ready == 0) {
             LOG(logger, DEBUG, "%s(timeout=%f length=%zu): Timeout waiting for response from %s",
                 way.function, limit, size, getPeerName(socket).c_str());

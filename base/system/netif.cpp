@@ -62,10 +62,11 @@ void BSDSockets::connect(const NetAddr& address, int socketType) {
     if (address.getType() == NetAddr::IPv6)
         fail("BSDSockets::connect - Unsupported IPv6 Connection!!", EAFNOSUPPORT);
 
-    m_socket = socket(AF_INET, socketType | SOCK_CLOEXEC, 0);
+    m_socket = socket(AF_INET, socketType | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (isClosed()) fail("BSDSockets::connect - failed to create socket.", errno);
-    for (const int option : {SO_RCVBUF, SO_SNDBUF})
-        setsockopt(m_socket, SOL_SOCKET, option, &BUFFER_SIZE, sizeof BUFFER_SIZE);
+    if (socketType == SOCK_STREAM)
+        for (const int option : {SO_RCVBUF, SO_SNDBUF})
+            setsockopt(m_socket, SOL_SOCKET, option, &BUFFER_SIZE, sizeof BUFFER_SIZE);
 
     const int error =
         connectWithTimeout(m_socket, address.getAddr(), m_deadline.within(m_connectTimeout));
