@@ -90,15 +90,14 @@ std::optional<DnsCache::Record> DnsCache::read(Kind kind, std::string_view name)
     std::optional<Record> found;
     {
         const std::lock_guard hold(m_mutex);
-        if (const auto record = m_records.find(key); record != m_records.end())
-            found = record->second;
+        const auto record = m_records.find(key);
+        if (record != m_records.end()) found = record->second;
+        ++(found ? m_counters.hits : m_counters.misses);
     }
-    if (found && monotonicNow() - found->written > cacheTimeout() &&
-        !renewLater(kind, name, found->routeCheck))
-        found.reset();
-    ++(found ? m_hits : m_misses);
     LOG(logger, TRACE, "DNS cache %s %s: %s", found ? "hit" : "miss", key.c_str(),
         found ? textOf(*found).c_str() : "");
+    if (found && found->expires < monotonicNow() && !renewLater(kind, name, found->routeCheck))
+        return std::nullopt;
     return found;
 }
 
@@ -112,12 +111,9 @@ void DnsCache::write(Kind kind, std::string_view name, Record record) {
     }
     std::string key = keyOf(kind, name);
     LOG(logger, TRACE, "DNS write cache %s: %s", key.c_str(), textOf(record).c_str());
-    const auto oldest = monotonicNow() - cacheTimeout();
+    record.expires = monotonicNow() + cacheTimeout();
     const std::lock_guard hold(m_mutex);
-    if (m_records.size() >= MAX_RECORDS) {
-        std::erase_if(m_records, [&](const auto& entry) { return entry.second.written < oldest; });
-        if (m_records.size() >= MAX_RECORDS) m_records.clear();
-    }
+    if (m_records.size() >= MAX_RECORDS) m_records.clear();
     m_records[std::move(key)] = std::move(record);
 }
 
@@ -127,6 +123,11 @@ void DnsCache::flush() {
         m_records.clear();
     }
     LOG(logger, DEBUG, "DNS cache flushed");
+}
+
+DnsCache::Counters DnsCache::counters() const {
+    const std::lock_guard hold(m_mutex);
+    return m_counters;
 }
 
 void DnsCache::dumpCache(std::string& text) const {

@@ -2,7 +2,6 @@
 // own.
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -25,12 +24,13 @@ public:
         SrvRecordsPtr services;
         // Whether the host's addresses were tried.
         RouteCheck routeCheck = RouteCheck::no;
-        Clock::Monotonic written = monotonicNow();
+        // Set by `write`.
+        Clock::Monotonic expires{};
     };
 
     struct Counters {
-        unsigned hits;
-        unsigned misses;
+        unsigned hits = 0;
+        unsigned misses = 0;
     };
 
     // Nothing when DNS has to be asked. An answer that is too old is given out once more when the
@@ -41,13 +41,12 @@ public:
     void flush();
     // Appends the contents as text, for diagnostics.
     void dumpCache(std::string& text) const;
-    Counters counters() const { return {m_hits, m_misses}; }
+    Counters counters() const;
 
 private:
     mutable std::mutex m_mutex;
     std::map<std::string, Record, std::less<>> m_records;
-    std::atomic<unsigned> m_hits{0};
-    std::atomic<unsigned> m_misses{0};
+    Counters m_counters;
 };
 
 DnsCache& dnsCache();

@@ -67,8 +67,8 @@ TEST_F(Cache, AnswersUntilTheTimeoutWhateverTheCase) {
     EXPECT_FALSE(queryHost("none.test", ANY));
     EXPECT_EQ(asked(), 2U);
     clock.advance(2s);
-    EXPECT_NE(queryHost("a.test", ANY)->addresses, first->addresses);
     Props().loadText("dns.cache.timeout: 1m\n");
+    EXPECT_NE(queryHost("a.test", ANY)->addresses, first->addresses);
     clock.advance(61s);
     queryHost("a.test", ANY);
     EXPECT_EQ(asked(), 4U);

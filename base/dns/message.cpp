@@ -1,13 +1,13 @@
 #include "base/dns/message.h"
 
 #include <arpa/inet.h>
-#include <sys/random.h>
 
-#include <algorithm>
+#include <array>
 
 #include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/text.h"
+#include "base/system/random_util.h"
 #include "base/system/sockaddr.h"
 
 namespace zorv {
@@ -22,12 +22,16 @@ constexpr size_t MAX_LABEL = 63;
 // A name has 127 labels at most, and each pointer should bring a new one.
 constexpr int MAX_POINTERS = 127;
 
+// Drawn in stock, since each draw is a system call.
 uint16_t randomId() {
-    uint16_t id;
-    // Never less than asked for, and no failure once the system has started.
-    while (getrandom(&id, sizeof id, 0) != sizeof id) {
+    static thread_local std::array<uint16_t, 64> stock;
+    static thread_local size_t left = 0;
+    if (left == 0) {
+        std::string_view(Generate(sizeof stock))
+            .copy(reinterpret_cast<char*>(stock.data()), sizeof stock);
+        left = stock.size();
     }
-    return id;
+    return stock[--left];
 }
 
 uint8_t byteAt(std::string_view message, size_t offset) {
