@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -23,12 +22,6 @@ constexpr mode_t LOG_FILE_MODE = 0644;
 constexpr size_t BYTES_PER_LINE = 1024;
 constexpr const char* PLAIN = "";
 constexpr const char* ZIPPED = ".gz";
-
-bool isFileAt(int descriptor, const std::string& path) {
-    struct stat open, named;
-    return fstat(descriptor, &open) == 0 && stat(path.c_str(), &named) == 0 &&
-           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
-}
 
 std::string oldFile(const std::string& path, int number, const char* kind) {
     return path + "." + std::to_string(number) + kind;
@@ -84,11 +77,18 @@ int FileLogging::open() {
                           O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE);
     if (m_descriptor < 0) return errno;
     // A new file has lost what the umask takes away; an old one may be open to everybody.
-    struct stat status;
-    if (fstat(m_descriptor, &status) == 0 && S_ISREG(status.st_mode) &&
-        (status.st_size == 0 || status.st_mode & S_IWOTH))
+    if (fstat(m_descriptor, &m_opened) == 0 && S_ISREG(m_opened.st_mode) &&
+        (m_opened.st_size == 0 || m_opened.st_mode & S_IWOTH))
         (void)fchmod(m_descriptor, LOG_FILE_MODE);
     return 0;
+}
+
+std::optional<struct stat> FileLogging::named() const {
+    struct stat found;
+    if (stat(m_settings.path.c_str(), &found) != 0 || found.st_dev != m_opened.st_dev ||
+        found.st_ino != m_opened.st_ino)
+        return std::nullopt;
+    return found;
 }
 
 bool FileLogging::write(std::string_view line) {
@@ -134,13 +134,12 @@ void FileLogging::flush() {
 bool FileLogging::rotate(RotationLock& lock) {
     const std::string& path = m_settings.path;
     bool moved = false;
-    if (isFileAt(m_descriptor, path)) {
-        struct stat status;
-        if (m_settings.maximumCount <= 0 || fstat(m_descriptor, &status) != 0 ||
-            status.st_size < m_settings.maximumSize || !lock.take(path))
+    if (const auto file = named()) {
+        if (file->st_size < m_settings.maximumSize || m_settings.maximumCount <= 0 ||
+            !lock.take(path))
             return false;
         // Another process may have been quicker.
-        if (isFileAt(m_descriptor, path)) {
+        if (named()) {
             moveOldFiles();
             moved = rename(path.c_str(), oldFile(path, 1, PLAIN).c_str()) == 0;
         }

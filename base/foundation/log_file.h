@@ -1,9 +1,12 @@
 // The log file that a process writes by itself. Several processes may write to the same one.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <ctime>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -39,6 +42,8 @@ private:
     class RotationLock;
 
     int open();
+    // What `path` names now; nothing when that is no longer the open file.
+    std::optional<struct stat> named() const;
     void flush();
     bool rotate(RotationLock& lock);
     void moveOldFiles() const;
@@ -46,6 +51,7 @@ private:
     std::mutex m_mutex;
     LogFileSettings m_settings;
     int m_descriptor = -1;
+    struct stat m_opened {};
     int m_lines = 0;
     std::string m_buffer;
     std::string m_prefix;

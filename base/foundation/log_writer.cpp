@@ -97,10 +97,17 @@ void postLine(RunQueue& queue, int priority, const char* line) {
 
 }  // namespace
 
+void configureLog() {
+    if (destinationChosen) return;
+    try {
+        Props();
+    } catch (const std::exception&) {
+        // The line that comes has its defaults.
+    }
+}
+
 void WriteMessage(int priority, const char* line) {
     try {
-        // The first line of a program may come before it has read its configuration.
-        if (!destinationChosen) Props();
         if (const auto queue = writer().openQueue()) return postLine(*queue, priority, line);
     } catch (const std::exception&) {
         // The queue is closing, or there is no memory: the line can still be written here.

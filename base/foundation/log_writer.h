@@ -9,6 +9,9 @@
 
 namespace zorv {
 
+// Before its first line: a program may log before it has read its configuration.
+void configureLog();
+
 // Never throws.
 void WriteMessage(int priority, const char* line);
 

@@ -247,6 +247,8 @@ std::string Logger::setThreadTag(const char* tag) {
 void Logger::write(LogLevel level, std::string_view category, const int* error, const char* file,
                    int line, const char* function, const char* format, va_list arguments) {
     const int savedErrno = errno;
+    configureLog();
+    errno = savedErrno;  // for "%m"
     LogLine text;
     text.appendLevel(level);
     if (threadTag) {
