@@ -102,7 +102,7 @@ public:
     void readRingLevels() {
         root().ringLevel = levelFromName(get(PN::LOGGER_MEMORY_LOG));
         if (root().ringLevel == -1) {
-            warn("Circular buffer log level cannot be NONE. Using 'INFO'.");
+            warn("%s", "Circular buffer log level cannot be NONE. Using 'INFO'.");
             root().ringLevel = Logger::INFO;
         }
         forEachCategory(PN::LOGGER_MEMORY_LOG, "Illegal log.memory name: '%s'",
@@ -151,9 +151,9 @@ private:
         return value.empty() ? otherwise : atoi(value.c_str());
     }
 
-    template <class... Arguments>
-    void warn(const char* format, Arguments... arguments) {
-        m_warnings.push_back(VS(format, arguments...));
+    template <class First, class... Others>
+    void warn(const char* format, First first, Others... others) {
+        m_warnings.push_back(VS(format, first, others...));
     }
 
     // Calls `apply` for each key "PREFIX.CATEGORY".
