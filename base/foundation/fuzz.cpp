@@ -1,6 +1,7 @@
 // The readers of text that comes from the directory, from files and from users. The first byte of
 // an input chooses one.
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <iterator>
@@ -10,6 +11,8 @@
 #include "base/foundation/encoding.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/guid.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/property_syntax.h"
 #include "base/foundation/sid.h"
 
 using namespace zorv;
@@ -57,8 +60,24 @@ void readUtf16(std::string_view bytes) {
     require(utf8ToUtf16Buffer(utf16BufferToUtf8(bytes)) == bytes);
 }
 
-constexpr void (*READERS[])(std::string_view) = {readSID,     readGuid, readDN,
-                                                 readEscapes, readUtf8, readUtf16};
+void readProperties(std::string_view text) {
+    // Entries may refer to earlier ones, and so grow beyond all memory.
+    if (std::ranges::count(text, '$') > 10) return;
+    for (const References references : {References::expand, References::mark}) {
+        Properties properties;
+        properties.loadText(text, references);
+        for (const auto& [key, value] : properties.getMap("")) {
+            const std::string line = escapeKey(key) + ": " + escapeValue(value);
+            const auto property = getPropertyFromLine(line);
+            require(property && property->key == key && plainValue(property->value) == value);
+            unmarkReferences(value);
+            splitValueList(value);
+        }
+    }
+}
+
+constexpr void (*READERS[])(std::string_view) = {readSID,  readGuid,  readDN,        readEscapes,
+                                                 readUtf8, readUtf16, readProperties};
 
 }  // namespace
 
