@@ -129,12 +129,12 @@ std::optional<PropertyLine> getPropertyFromLine(std::string_view line) {
     line.remove_prefix(std::ranges::find_if_not(line, isSpace) - line.begin());
     if (line.empty()) return std::nullopt;
 
+    const auto isSeparator = [](char c) { return isSpace(c) || c == ':' || c == '='; };
     QuoteState before;
     before.pass(line[0]);
     size_t end = 1;
-    for (; end < line.size(); before.pass(line[end++]))
-        if (!before.isEscaped() && (isSpace(line[end]) || line[end] == ':' || line[end] == '='))
-            break;
+    while (end < line.size() && (before.isEscaped() || !isSeparator(line[end])))
+        before.pass(line[end++]);
 
     PropertyLine property{plainValue(line.substr(0, end)), {}};
     if (property.key.empty()) return std::nullopt;
@@ -224,8 +224,9 @@ std::vector<std::string> splitValueList(std::string_view fileForm) {
         if (isSeparator(fileForm[i])) continue;
         const size_t start = i;
         QuoteState quotes;
-        for (; i < fileForm.size(); quotes.pass(fileForm[i++]))
-            if (isSeparator(fileForm[i]) && !quotes.isEscaped() && !quotes.isQuoted()) break;
+        while (i < fileForm.size() &&
+               (quotes.isEscaped() || quotes.isQuoted() || !isSeparator(fileForm[i])))
+            quotes.pass(fileForm[i++]);
         items.push_back(plainValue(fileForm.substr(start, i - start)));
     }
     return items;
