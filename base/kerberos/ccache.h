@@ -53,6 +53,12 @@ private:
 // Throws KerberosException.
 KerberosCCacheHolder resolveCCache(krb5_context context, const std::string& name);
 
+// Returns the library's code.
+inline krb5_error_code storeCreds(krb5_context context, krb5_ccache cache,
+                                  const krb5_creds& creds) {
+    return krb5_cc_store_cred(context, cache, const_cast<krb5_creds*>(&creds));
+}
+
 // Whether the ticket is the ticket-granting ticket of its own realm.
 bool isTGT(const krb5_creds& creds);
 

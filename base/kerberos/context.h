@@ -20,7 +20,7 @@ class KerberosContext;
 // Gets initial credentials for `client` when a request finds none in its cache. Returns the
 // library's code.
 using GicCallbackFn = std::function<krb5_error_code(KerberosContext& context, KerberosCreds& creds,
-                                                    krb5_const_principal client)>;
+                                                    krb5_principal client)>;
 
 class KerberosContext final {
 public:

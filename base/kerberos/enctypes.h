@@ -18,6 +18,9 @@ using EnctypeList = std::vector<krb5_enctype>;
 std::optional<krb5_enctype> enctypeFromName(const std::string& name);
 // The long name, "aes256-cts-hmac-sha1-96"; empty for an unknown type.
 std::string enctypeName(krb5_enctype enctype);
+bool isSingleDes(krb5_enctype enctype);
+// With SHA-1, which is what the directory knows.
+bool isAES(krb5_enctype enctype);
 
 // What the configuration names, in its order, without what is misspelt, forbidden or single DES.
 EnctypeList readKrb5EncListFromConf();

@@ -1,21 +1,28 @@
 #include "base/kerberos/handles.h"
 
-#include <com_err.h>
-
-#include <memory>
-
 namespace zorv {
 
+namespace {
+
+std::string errorText(krb5_error_code code) {
+    // Without a context this is the code's own text.
+    const char* text = krb5_get_error_message(nullptr, code);
+    std::string copy = text;
+    krb5_free_error_message(nullptr, text);
+    return copy;
+}
+
+}  // namespace
+
 std::string KerbMessage(krb5_error_code code, std::string_view text) {
-    // The profile's and the file system's texts for this don't say which configuration is meant.
-    const char* reason = code == KRB5_CONFIG_BADFORMAT
-                             ? "Improper format of Kerberos configuration file"
-                             : error_message(code);
-    return std::string(text) + ": " + reason;
+    // The library's text doesn't say which configuration it means.
+    return std::string(text) + ": " +
+           (code == KRB5_CONFIG_BADFORMAT ? "Improper format of Kerberos configuration file"
+                                          : errorText(code));
 }
 
 void checkKerberos(krb5_error_code code, std::string_view step, const std::source_location& where) {
-    if (code) throw KerberosException(std::string(step) + ":" + error_message(code), code, where);
+    if (code) throw KerberosException(std::string(step) + ":" + errorText(code), code, where);
 }
 
 KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name) {

@@ -43,7 +43,7 @@ struct Logon {
 };
 
 // Throws only when the request could not be made.
-[[nodiscard]] Logon getCredentials(KerberosContext& context, krb5_const_principal client,
+[[nodiscard]] Logon getCredentials(KerberosContext& context, krb5_principal client,
                                    std::string_view password, const LogonRequest& request = {});
 // The same for a name; without a realm it is one of `defaultRealm`, or else of the context's.
 // Throws BadDataException when it is no principal.
@@ -54,7 +54,7 @@ struct Logon {
 
 // Credentials for a day with a key from a keytab file, of one of the named enctypes. Throws
 // IOException when there can't be such a keytab, else KerberosException.
-KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_const_principal client,
+KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal client,
                                       const std::string& keytabPath,
                                       const std::vector<std::string>& enctypes);
 
@@ -65,7 +65,6 @@ GicCallbackFn gic_with_password_callback(Shredder password);
 // GSS-API then finds it there, which has to be so: its own contexts don't know our controllers.
 // A cache without valid ticket-granting ticket gets one from the context's callback first. Throws
 // KerberosException.
-KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache,
-                               krb5_const_principal service);
+KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache, krb5_principal service);
 
 }  // namespace zorv

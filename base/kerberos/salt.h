@@ -9,14 +9,19 @@
 
 namespace zorv {
 
-// Asks a controller for the salt of the principal's AES keys; it stays empty when there is none.
-// Returns the library's code.
-krb5_error_code GetSaltFromKDC(krb5_context context, krb5_const_principal principal,
-                               std::string& salt);
+struct SaltAnswer {
+    // 0, or the Kerberos library's code. All else is empty then.
+    krb5_error_code code = 0;
+    std::string salt{};
+    // The one of the principal's keys that the controller prefers.
+    krb5_enctype enctype = ENCTYPE_NULL;
+};
+// Asks a controller about the principal's AES keys.
+SaltAnswer GetSaltFromKDC(krb5_context context, krb5_principal principal);
 
-// The same, and calculates the salt when the controller doesn't answer. Asks nobody where the
-// configuration says so.
-krb5_error_code getSalt(krb5_context context, krb5_const_principal principal, std::string& salt);
+// The same, and calculates the salt when no controller tells it. Empty when that isn't possible
+// either, or when the configuration says not to ask.
+std::string getSalt(krb5_context context, krb5_principal principal);
 
 // The salt of a user or a computer by the rules of the directory; empty when they don't tell.
 std::string calculateSalt(const ADObject& object);

@@ -1,0 +1,127 @@
+#include "base/kerberos/context.h"
+
+#include <mutex>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/enctypes.h"
+#include "base/kerberos/error_status.h"
+#include "base/kerberos/profile.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.wrap");
+LogCategory traceLogger("krb5.trace");
+
+void vxq_krb5_trace_cb(krb5_context, const krb5_trace_info* info, void*) {
+    // There is none when the callback is removed.
+    if (!info || !traceLogger.isLevelEnabled(Logger::DEBUG)) return;
+    if (Props().getBool("krb5.logging.enabled", true)) LOG(traceLogger, DEBUG, "%s", info->message);
+}
+
+// Gives the library its own code back, which it insists on.
+krb5_error_code rememberStatus(krb5_context context, void* status, krb5_error_code code,
+                               const krb5_data*, const krb5_data*, const krb5_data* reply,
+                               krb5_data**) {
+    krb5_error* error = nullptr;
+    if (code || krb5_rd_error(context, reply, &error)) return code;
+    if (const auto sent = extendedErrorStatus(textOf(error->e_data)))
+        *static_cast<int32_t*>(status) = *sent;
+    krb5_free_error(context, error);
+    return 0;
+}
+
+std::string defaultRealm(krb5_context context) {
+    char* realm = nullptr;
+    if (krb5_get_default_realm(context, &realm)) return {};
+    std::string text = realm;
+    krb5_free_default_realm(context, realm);
+    return text;
+}
+
+}  // namespace
+
+struct KerberosContext::State {
+    // Takes over the context.
+    explicit State(krb5_context owned) : context(owned) {
+        krb5_set_trace_callback(context, vxq_krb5_trace_cb, nullptr);
+        krb5_set_kdc_recv_hook(context, rememberStatus, &lastStatus);
+    }
+    State(const State&) = delete;
+    State& operator=(const State&) = delete;
+    ~State() { krb5_free_context(context); }
+
+    const krb5_context context;
+    int32_t lastStatus = 0;
+    GicCallbackFn gicCallback;
+    // Held while the context is copied.
+    std::mutex mutex;
+};
+
+KerberosContext::KerberosContext(std::unique_ptr<State> state) : m_state(std::move(state)) {}
+KerberosContext::KerberosContext(KerberosContext&&) noexcept = default;
+KerberosContext& KerberosContext::operator=(KerberosContext&&) noexcept = default;
+KerberosContext::~KerberosContext() = default;
+
+KerberosContext::KerberosContext() {
+    const ProfilePtr profile = makeProfile();
+    krb5_context context = nullptr;
+    if (const auto code = krb5_init_context_profile(profile.get(), 0, &context)) {
+        const std::string reason = KerbMessage(code, "init context");
+        LOG(logger, WARN, "Failed to initialize kerberos context (rc=%d), reason=%s", code,
+            reason.c_str());
+        throw KerberosException(reason, code);
+    }
+    m_state = std::make_unique<State>(context);
+    profileUpdate();
+}
+
+void KerberosContext::profileUpdate() {
+    const krb5_context context = m_state->context;
+    if (defaultRealm(context).empty()) {
+        const std::string domain = upper(loadSettingWithDefault("domain", ""));
+        if (domain.empty())
+            LOG(logger, TRACE, "No default realm set while init kerberos context.");
+        else
+            krb5_set_default_realm(context, domain.c_str());
+    }
+    krb5_allow_weak_crypto(context, Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
+    // An empty list leaves the choice to the library.
+    EnctypeList enctypes = readKrb5EncListFromConf();
+    enctypes.push_back(0);
+    krb5_set_default_tgs_enctypes(context, enctypes.data());
+}
+
+KerberosContext KerberosContext::clone() const {
+    const std::lock_guard hold(m_state->mutex);
+    krb5_context copy = nullptr;
+    if (const auto code = krb5_copy_context(m_state->context, &copy)) {
+        const std::string reason = KerbMessage(code, "copy context");
+        LOG(logger, INFO, "Failed to copy kerberos context (rc=%d), reason=%s", code,
+            reason.c_str());
+        throw KerberosException(reason, code);
+    }
+    auto state = std::make_unique<State>(copy);
+    state->gicCallback = m_state->gicCallback;
+    // The library's copy forgets it.
+    if (const std::string realm = defaultRealm(m_state->context); !realm.empty())
+        krb5_set_default_realm(copy, realm.c_str());
+    return KerberosContext(std::move(state));
+}
+
+KerberosContext::operator krb5_context() const { return m_state->context; }
+
+void KerberosContext::setGicCallback(GicCallbackFn callback) {
+    m_state->gicCallback = std::move(callback);
+}
+const GicCallbackFn& KerberosContext::gicCallback() const { return m_state->gicCallback; }
+
+int32_t KerberosContext::lastStatus() const { return m_state->lastStatus; }
+void KerberosContext::clearLastStatus() { m_state->lastStatus = 0; }
+
+}  // namespace zorv

@@ -1,0 +1,235 @@
+#include "base/kerberos/logon.h"
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/addresses.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/enctypes.h"
+#include "base/kerberos/salt.h"
+#include "base/system/windows_errors.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.aduser");
+LogCategory diagLogger("diag.base.aduser");
+
+using Options = KerberosHandle<krb5_get_init_creds_opt*, krb5_get_init_creds_opt_free>;
+
+bool isUnreachable(krb5_error_code code) {
+    return code == KRB5_KDC_UNREACH || code == KRB5_REALM_CANT_RESOLVE;
+}
+
+// Without addresses a ticket is good everywhere.
+KerberosAddresses ticketAddresses(krb5_context context) {
+    if (Props().getBool(PN::QUORAD_KRB5_USE_ADDRESSES, false)) {
+        std::string extra = Props().getProperty(PN::QUORAD_KRB5_EXTRA_ADDRESSES);
+        if (Props().getBool(PN::QUORAD_KRB5_SEND_NETBIOS_NAME, true))
+            extra = "netbios:" + loadSettingWithDefault("prew2k.host", "") + "," + extra;
+        try {
+            return localAddressesWithExtra(context, extra);
+        } catch (const KerberosException& e) {
+            LOG(logger, DEBUG, "Failed to get os local addresses: %s", e.what());
+        }
+    }
+    return KerberosAddresses(context);
+}
+
+krb5_error_code logonWithKey(krb5_context context, krb5_creds* creds, krb5_principal client,
+                             const krb5_keyblock& key, const char* service,
+                             krb5_get_init_creds_opt* options) {
+    // The library takes a key from a keytab only. This one is gone when it is closed.
+    KerberosKeytabHolder keytab(context);
+    krb5_keytab_entry entry{};
+    entry.principal = client;
+    entry.key = key;
+    const std::string name = VS("MEMORY:%p", static_cast<const void*>(&entry));
+    if (const auto code = krb5_kt_resolve(context, name.c_str(), keytab.out())) return code;
+    if (const auto code = krb5_kt_add_entry(context, keytab, &entry)) return code;
+    return krb5_get_init_creds_keytab(context, creds, client, keytab, 0, service, options);
+}
+
+void krb5_init_creds_expire_callback(krb5_context context, void* expiresIn, krb5_timestamp password,
+                                     krb5_timestamp account, krb5_boolean isLastRequest) {
+    LOG(logger, DEBUG, "Password Expiration: %d, Account Expiration: %d, is_last_req:%d.", password,
+        account, isLastRequest);
+    krb5_timestamp now = 0;
+    krb5_timeofday(context, &now);
+    // Times are counted without sign, so that they last until 2106.
+    *static_cast<std::optional<std::chrono::seconds>*>(expiresIn) = std::chrono::seconds(
+        password ? int64_t{static_cast<uint32_t>(password)} - static_cast<uint32_t>(now) : -1);
+}
+
+// Fills code, status, credentials and expiry. With a salt in `logon` the first request already
+// proves the key; without one the controller is asked first how the key is made.
+void tryLogon(KerberosContext& context, krb5_principal client, std::string_view password,
+              const LogonRequest& request, EnctypeList& enctypes, Logon& logon) {
+    Options options(context);
+    checkKerberos(krb5_get_init_creds_opt_alloc(context, options.out()),
+                  "krb5_get_init_creds_opt_alloc");
+    const auto lifetime = static_cast<krb5_deltat>(request.lifetime.count());
+    krb5_get_init_creds_opt_set_tkt_life(options, lifetime);
+    krb5_get_init_creds_opt_set_renew_life(options, lifetime);
+    krb5_get_init_creds_opt_set_forwardable(
+        options, Props().getBool(PN::KRB5_FORWARDABLE_USER_TICKETS, true));
+    krb5_get_init_creds_opt_set_proxiable(options, false);
+    krb5_get_init_creds_opt_set_canonicalize(options, false);
+    krb5_get_init_creds_opt_set_etype_list(options, enctypes.data(),
+                                           static_cast<int>(enctypes.size()));
+    const KerberosAddresses addresses = ticketAddresses(context);
+    krb5_get_init_creds_opt_set_address_list(options, addresses);
+
+    krb5_preauthtype timestamp = KRB5_PADATA_ENC_TIMESTAMP;
+    krb5_data salt = dataOf(logon.salt);
+    if (request.key || salt.length)
+        krb5_get_init_creds_opt_set_preauth_list(options, &timestamp, 1);
+    if (salt.length) krb5_get_init_creds_opt_set_salt(options, &salt);
+
+    context.clearLastStatus();
+    const char* service = request.service.empty() ? nullptr : request.service.c_str();
+    if (request.key) {
+        logon.code =
+            logonWithKey(context, logon.creds.out(), client, *request.key, service, options);
+    } else {
+        checkKerberos(
+            krb5_get_init_creds_opt_set_expire_callback(
+                context, options, krb5_init_creds_expire_callback, &logon.passwordExpiresIn),
+            "krb5_get_init_creds_opt_set_expire_callback");
+        logon.code = krb5_get_init_creds_password(context, logon.creds.out(), client,
+                                                  Shredder(password).c_str(), nullptr, nullptr, 0,
+                                                  service, options);
+    }
+    logon.status = context.lastStatus();
+    if (logon.status)
+        LOG(diagLogger, DIAG, "KRB-ERROR NT status: (%d)%s", logon.status,
+            winErrorToString(logon.status));
+}
+
+}  // namespace
+
+Logon getCredentials(KerberosContext& context, krb5_principal client, std::string_view password,
+                     const LogonRequest& request) {
+    const std::string name = unparsePrincipal(context, client);
+    LOG(diagLogger, DIAG, "getCredentials for %s salt:%s", name.c_str(), request.salt.c_str());
+    EnctypeList enctypes = request.key ? EnctypeList{request.key->enctype}
+                                       : getKrb5EncList(std::string(textOf(client->realm)));
+    Logon logon{.creds = KerberosCreds(context), .salt = request.salt};
+
+    const bool isOurSalt = !request.key && request.salt.empty();
+    if (isOurSalt && isAES(enctypes.front()) &&
+        Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
+        const SaltAnswer answer = GetSaltFromKDC(context, client);
+        if (isUnreachable(answer.code)) {
+            logon.code = answer.code;
+            return logon;
+        }
+        // An older account may have other keys than those that we would try.
+        if (answer.enctype == enctypes.front()) logon.salt = answer.salt;
+    }
+    tryLogon(context, client, password, request, enctypes, logon);
+
+    if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !request.key) {
+        LOG(diagLogger, DIAG, "Pre-auth failed, checking salt");
+        const SaltAnswer answer = GetSaltFromKDC(context, client);
+        if (answer.salt == request.salt) {
+            LOG(diagLogger, DIAG, "Salt was correct, bad password");
+        } else {
+            LOG(diagLogger, DIAG,
+                "Salt was wrong triedSalt:%s realSalt:%s. Retry with the same password",
+                request.salt.c_str(), answer.salt.c_str());
+            logon.salt = answer.salt;
+            tryLogon(context, client, password, request, enctypes, logon);
+        }
+    }
+
+    if (logon.code)
+        LOG(diagLogger, DIAG, "Error: %s for user %s (enctype: %s)",
+            KerbMessage(logon.code, "get creds").c_str(), name.c_str(),
+            enctypeName(enctypes.front()).c_str());
+    else if (logon.passwordExpiresIn)
+        LOG(diagLogger, DIAG, "password will expire in %lld seconds for user %s",
+            static_cast<long long>(logon.passwordExpiresIn->count()), name.c_str());
+    return logon;
+}
+
+Logon getCredentialsForPrincipal(KerberosContext& context, const std::string& name,
+                                 std::string_view password, const LogonRequest& request,
+                                 std::string_view defaultRealm) {
+    KerberosPrincipal client(context);
+    const int flags = defaultRealm.empty() ? 0 : KRB5_PRINCIPAL_PARSE_NO_DEF_REALM;
+    if (const auto code = krb5_parse_name_flags(context, name.c_str(), flags, client.out()))
+        throw BadDataException("parse name", code);
+    if (client->realm.length == 0)
+        checkKerberos(krb5_set_principal_realm(context, client, std::string(defaultRealm).c_str()),
+                      "set realm");
+    return getCredentials(context, client, password, request);
+}
+
+KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal client,
+                                      const std::string& keytabPath,
+                                      const std::vector<std::string>& enctypeNames) {
+    EnctypeList enctypes;
+    for (const std::string& name : enctypeNames) {
+        const auto enctype = enctypeFromName(name);
+        if (enctype && !isSingleDes(*enctype))
+            enctypes.push_back(*enctype);
+        else
+            LOG(logger, DEBUG, "Skipping unknown enctype: %s", name.c_str());
+    }
+    if (enctypes.empty())
+        checkKerberos(KRB5_PROG_ETYPE_NOSUPP, "verify provided encryption string list");
+
+    krb5_get_init_creds_opt options{};
+    krb5_get_init_creds_opt_set_tkt_life(&options, 24 * 60 * 60);
+    krb5_get_init_creds_opt_set_forwardable(&options, true);
+    krb5_get_init_creds_opt_set_etype_list(&options, enctypes.data(),
+                                           static_cast<int>(enctypes.size()));
+
+    const std::string keytabName = "WRFILE:" + keytabPath;
+    LOG(logger, DEBUG, "Using keytab %s", keytabName.c_str());
+    KerberosKeytabHolder keytab(context);
+    if (const auto code = krb5_kt_resolve(context, keytabName.c_str(), keytab.out()))
+        throw IOException("Cannot open ktab " + keytabName, code);
+    KerberosCreds creds(context);
+    checkKerberos(
+        krb5_get_init_creds_keytab(context, creds.out(), client, keytab, 0, nullptr, &options),
+        "get initial credential using keytab");
+    return creds;
+}
+
+GicCallbackFn gic_with_password_callback(Shredder password) {
+    return [password = std::move(password)](KerberosContext& context, KerberosCreds& creds,
+                                            krb5_principal client) {
+        Logon logon = getCredentials(context, client, password);
+        creds = std::move(logon.creds);
+        return logon.code;
+    };
+}
+
+KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache,
+                               krb5_principal service) {
+    KerberosPrincipal client(context);
+    checkKerberos(krb5_cc_get_principal(context, cache, client.out()), "krb5_cc_get_principal");
+    krb5_creds wanted{};
+    wanted.client = client;
+    wanted.server = service;
+    krb5_creds* ticket = nullptr;
+    if (krb5_get_credentials(context, KRB5_GC_CACHED, cache, &wanted, &ticket) == 0)
+        return takeCreds(context, ticket);
+
+    if (context.gicCallback() && !validTgt(context, cache)) {
+        KerberosCreds tgt(context);
+        checkKerberos(context.gicCallback()(context, tgt, client), "get initial credentials");
+        checkKerberos(storeCreds(context, cache, *tgt), "store creds");
+    }
+    checkKerberos(krb5_get_credentials(context, 0, cache, &wanted, &ticket),
+                  "krb5_get_credentials");
+    return takeCreds(context, ticket);
+}
+
+}  // namespace zorv

@@ -1,0 +1,207 @@
+#include "base/kerberos/profile.h"
+
+#include <krb5.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/mman.h>
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/files.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/handles.h"
+#include "base/kerberos/kdc_servers.h"
+#include "safe/descriptor.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.wrap");
+
+using Values = std::vector<std::string>;
+
+std::string udpPreferenceLimit() {
+    if (Props().getBool(PN::KRB5_FORCETCP, true)) return "1";
+    const std::string limit = Props().getProperty(PN::KRB5_UDP_PREFERENCE_LIMIT, "1465");
+    return std::to_string(stringToInt64(limit));
+}
+
+std::string allowWeakCrypto() {
+    return boolToString(Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
+}
+
+// What counts in [libdefaults], whatever krb5.conf says.
+constexpr struct {
+    std::string_view relation;
+    std::string (*value)();
+} DEFAULTS[] = {
+    {"udp_preference_limit", udpPreferenceLimit},
+    {"allow_weak_crypto", allowWeakCrypto},
+};
+
+// One for all copies of a context.
+struct Krb5Conf {
+    // The code is the profile's.
+    long getValues(const char* const* names, Values& values) {
+        char** found = nullptr;
+        {
+            const std::lock_guard hold(mutex);
+            if (const long code = profile_get_values(profile.get(), names, &found)) return code;
+        }
+        for (char** value = found; *value; ++value) values.emplace_back(*value);
+        profile_free_list(found);
+        return 0;
+    }
+
+    explicit Krb5Conf(ProfilePtr file) : profile(std::move(file)) {}
+    std::mutex mutex;
+    const ProfilePtr profile;
+};
+
+// The profile of one library context.
+struct Overlay {
+    explicit Overlay(std::shared_ptr<Krb5Conf> file) : krb5Conf(std::move(file)) {}
+
+    std::optional<Values> defaultValue(std::string_view relation) const {
+        for (const auto& known : DEFAULTS)
+            if (known.relation == relation) return Values{known.value()};
+        return std::nullopt;
+    }
+
+    std::optional<Values> servers(std::string_view realm, std::string_view relation) {
+        if (relation == "kpasswd_server")
+            return findKdcServers(std::string(realm), KdcService::kpasswd);
+        // After a refusal the library asks whether it came from the primary controller, and goes
+        // there when it didn't. All are as good, and a wrong password must not count twice.
+        if ((relation == "primary_kdc" || relation == "master_kdc") && realm == lastRealm)
+            return lastServers;
+        if (relation != "kdc" && relation != "primary_kdc" && relation != "master_kdc")
+            return std::nullopt;
+        lastServers = findKdcServers(std::string(realm), KdcService::kdc);
+        lastRealm = realm;
+        return lastServers;
+    }
+
+    // Null when it can't be used.
+    std::shared_ptr<Krb5Conf> krb5Conf;
+    std::string lastRealm;
+    std::optional<Values> lastServers;
+};
+
+// `names` ends with a null.
+std::optional<Values> ownValues(Overlay& overlay, const char* const* names) {
+    const std::string_view section = names[0] ? names[0] : "";
+    if (section == "libdefaults" && names[1] && !names[2]) return overlay.defaultValue(names[1]);
+    if (section == "realms" && names[1] && names[2] && !names[3])
+        return overlay.servers(names[1], names[2]);
+    return std::nullopt;
+}
+
+// As the library gets them; `freeValues` takes them back.
+char** listOf(const Values& values) {
+    auto** list = static_cast<char**>(calloc(values.size() + 1, sizeof(char*)));
+    for (size_t i = 0; list && i < values.size(); ++i) list[i] = strdup(values[i].c_str());
+    return list;
+}
+
+void freeValues(void*, char** list) {
+    for (char** value = list; value && *value; ++value) free(*value);
+    free(list);
+}
+
+long getValues(void* data, const char* const* names, char*** list) {
+    auto& overlay = *static_cast<Overlay*>(data);
+    try {
+        auto values = ownValues(overlay, names);
+        if (!values) {
+            if (!overlay.krb5Conf) return PROF_NO_SECTION;
+            if (const long code = overlay.krb5Conf->getValues(names, values.emplace())) return code;
+        }
+        *list = listOf(*values);
+        return *list ? 0 : ENOMEM;
+    } catch (const KerberosException& e) {
+        return e.rc();
+    } catch (const std::exception& e) {
+        LOG(logger, WARN, "Unable to read the kerberos profile: %s", e.what());
+        return KRB5_CONFIG_CANTOPEN;
+    }
+}
+
+long copyProfile(void* data, void** copy) {
+    *copy = new Overlay(static_cast<const Overlay*>(data)->krb5Conf);
+    return 0;
+}
+
+void freeProfile(void* data) { delete static_cast<Overlay*>(data); }
+
+// Whether the fault is in the file itself, not in one that it includes.
+bool isMalformed(const std::string& path) {
+    std::string text;
+    for (const std::string& line : splitChar(readFile(path), '\n'))
+        if (!startsWith(line, "include", Case::exact)) text += line + "\n";
+    const Descriptor copy(memfd_create("krb5.conf", MFD_CLOEXEC));
+    if (copy < 0 || write(copy, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
+        throwSystemError("cannot copy " + path);
+    profile_t profile = nullptr;
+    const long code = profile_init_path(VS("/proc/self/fd/%d", int{copy}).c_str(), &profile);
+    if (!code) profile_abandon(profile);
+    return code != 0;
+}
+
+void moveBadFileAside() {
+    const std::string path = Props().getProperty(PN::KRB5_CONFFILE_NAME, "/etc/krb5.conf");
+    try {
+        if (isMalformed(path) && rename(path.c_str(), (path + ".bad").c_str()))
+            LOG(logger, DEBUG, "Failed to move bad %s aside(errno=%d)", path.c_str(), errno);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "Cannot check %s: %s", path.c_str(), e.what());
+    }
+}
+
+// Null when krb5.conf can't be used.
+std::shared_ptr<Krb5Conf> readKrb5Conf() {
+    krb5_context plain = nullptr;
+    const krb5_error_code code = krb5_init_context(&plain);
+    if (code == KRB5_CONFIG_BADFORMAT) {
+        moveBadFileAside();
+        LOG(logger, INFO,
+            "Kerberos config file format error, reinit kerberos context using empty profile.");
+        return nullptr;
+    }
+    if (code) throw KerberosException(KerbMessage(code, "init context"), code);
+    profile_t profile = nullptr;
+    const krb5_error_code got = krb5_get_profile(plain, &profile);
+    krb5_free_context(plain);
+    checkKerberos(got, "get profile");
+    return std::make_shared<Krb5Conf>(ProfilePtr(profile));
+}
+
+}  // namespace
+
+ProfilePtr makeProfile() {
+    profile_vtable functions{};
+    functions.minor_ver = 1;
+    functions.get_values = getValues;
+    functions.free_values = freeValues;
+    functions.cleanup = freeProfile;
+    functions.copy = copyProfile;
+
+    auto overlay = std::make_unique<Overlay>(readKrb5Conf());
+    profile_t profile = nullptr;
+    if (const long code = profile_init_vtable(&functions, overlay.get(), &profile))
+        throw KerberosException(KerbMessage(static_cast<krb5_error_code>(code), "init profile"),
+                                static_cast<int>(code));
+    overlay.release();
+    return ProfilePtr(profile);
+}
+
+}  // namespace zorv

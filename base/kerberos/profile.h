@@ -1,0 +1,19 @@
+// The configuration that the Kerberos library reads. What the agent decides comes first: where the
+// controllers are, and some defaults. All else is in krb5.conf.
+#pragma once
+
+#include <profile.h>
+
+#include <memory>
+
+namespace zorv {
+
+struct ProfileRelease {
+    void operator()(profile_t profile) const { profile_release(profile); }
+};
+using ProfilePtr = std::unique_ptr<_profile_t, ProfileRelease>;
+
+// Works without krb5.conf. A malformed one is moved aside. Throws KerberosException.
+ProfilePtr makeProfile();
+
+}  // namespace zorv
