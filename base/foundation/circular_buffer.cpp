@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::string_view LEAD = "_cbuf ";
 constexpr std::string_view END_MARK = "\n_cbuf_END__\n";
+constexpr size_t LONGEST_PREFIX = 256;
 constexpr size_t LONGEST_RECORD = 1023;
 constexpr int DEFAULT_KILOBYTES = 128;
 constexpr int LEAST_KILOBYTES = 10;
@@ -55,7 +56,7 @@ bool CircularBuffer::init(Logger& logger) {
 void CircularBuffer::append(std::string_view line) {
     const std::lock_guard hold(m_mutex);
     if (m_memory.empty()) return;
-    std::string record = formatLogPrefix(LEAD, wallSeconds());
+    std::string record = formatLogPrefix(LEAD, wallSeconds()).substr(0, LONGEST_PREFIX);
     record.append(line.substr(0, LONGEST_RECORD - record.size()));
     if (m_memory.size() - m_position < record.size() + END_MARK.size()) {
         std::fill(m_memory.begin() + m_position, m_memory.end(), ' ');

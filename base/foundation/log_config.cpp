@@ -10,13 +10,10 @@
 #include "base/foundation/log_writer.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/process.h"
-#include "base/foundation/properties.h"
 
 namespace zorv {
 
 namespace {
-
-using PropertyMap = std::map<std::string, std::string, StringCaseLessThan>;
 
 constexpr const char* DEFAULT_LOG_FILE = "/var/log/velmorix.log";
 constexpr int MOST_LINES_HELD_BACK = 512;

@@ -84,14 +84,19 @@ void logWriterThreadMain(RunQueue& queue) {
 }
 
 void postLine(RunQueue& queue, int priority, const char* line) {
+    static thread_local bool reporting = false;
     try {
         queue.post(std::make_shared<QueuedMessage>(priority, line));
     } catch (const std::out_of_range& full) {
+        // Other threads may have taken the place that was made for the report.
+        if (reporting) return;
         queue.removeLast();
+        reporting = true;
         LOG(logCategory, ERROR,
             "Warning: Velmora logger dropping messages:(%s) Please insure syslog is running "
             "correctly or increase the value of %s in velmorix.conf.",
             full.what(), PN::LOGGER_QUEUE_SIZE);
+        reporting = false;
     }
 }
 

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <syslog.h>
 #include <unistd.h>
 
@@ -14,7 +15,6 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/log_config.h"
 #include "base/foundation/log_writer.h"
-#include "base/foundation/properties.h"
 #include "safe/wait.h"
 
 using namespace std::chrono_literals;
@@ -32,14 +32,12 @@ constexpr const char* LOG_FILE = "/tmp/test.log";
 // The configuration sends every line to LOG_FILE at once.
 class LogTest : public testing::Test {
 protected:
-    using Configuration = std::map<std::string, std::string, StringCaseLessThan>;
-
     LogTest() {
         Props();  // its first load configures the log too
         configure({});
     }
 
-    void configure(Configuration properties) {
+    void configure(PropertyMap properties) {
         unlink(LOG_FILE);
         properties.insert({{"logger.destination", LOG_FILE}, {"logger.file.flush.frequency", "1"}});
         ReconfigureLevels(properties);
@@ -231,6 +229,24 @@ TEST_F(LogTest, MemoryRingKeepsTheLatestLines) {
     EXPECT_EQ(memory.substr(end - 5, 5), "00999");
     EXPECT_THAT(memory.substr(0, end), testing::StartsWith("_cbuf "));
     EXPECT_THAT(memory.substr(0, end), Not(HasSubstr("\n\n")));
+}
+
+// What was held back must reach the file, however the program ends.
+TEST_F(LogTest, EndingLosesNoLine) {
+    const auto endWith = [](const char* line, void (*end)()) {
+        if (fork() == 0) {
+            ReconfigureLevels({{"logger.destination", LOG_FILE}});
+            getLogger("a").log(Logger::INFO, "", 0, "", "%s", line);
+            end();
+            getLogger("a").log(Logger::FATAL, "", 0, "", "%s", "after the end");
+            _exit(0);
+        }
+        wait(nullptr);
+    };
+    endWith("shut down", shutdownLogging);
+    EXPECT_THAT(lines(), ElementsAre("INFO  a shut down"));
+    endWith("exit", [] { exit(0); });
+    EXPECT_THAT(lines(), ElementsAre("INFO  a exit"));
 }
 
 TEST(LevelFromName, KnowsTheNamesInAnyCase) {
