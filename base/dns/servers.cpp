@@ -150,28 +150,39 @@ void checkDnsServersChanged() {
     flushDnsServers();
 }
 
-void fillServerList() {
+// What one sweep works on.
+struct SweepList {
+    explicit SweepList(const ServerList& all)
+        : servers(all.servers), generation(all.generation), sweepsBefore(all.sweeps.total) {}
+
+    std::vector<ServerPtr> servers;
+    unsigned generation;
+    unsigned sweepsBefore;
+};
+
+// Reads the servers from the configuration unless that was done.
+SweepList fillServerList() {
     ServerList& all = list();
     {
         const std::lock_guard hold(all.mutex);
-        if (!all.servers.empty()) return;
+        if (!all.servers.empty()) return SweepList(all);
     }
     std::vector<std::string> addresses = *Props().getValueList("dns.servers");
     if (addresses.empty()) addresses = GenericDNSConfig::readConfig();
     const std::string favorite = loadSettingWithDefault(FAVORITE_SETTING, "");
 
-    bool applied = false;
-    {
-        const std::lock_guard hold(all.mutex);
-        if (!all.servers.empty()) return;
-        for (std::string& address : addresses)
-            all.servers.push_back(std::make_shared<DnsSvrInfo>(std::move(address)));
-        applied = setFavorite(all, favorite);
-    }
+    std::unique_lock held(all.mutex);
+    all.servers.clear();
+    for (std::string& address : addresses)
+        all.servers.push_back(std::make_shared<DnsSvrInfo>(std::move(address)));
+    const bool applied = setFavorite(all, favorite);
+    SweepList filled(all);
+    held.unlock();
     if (applied)
         logFavorite(favorite);
     else if (!favorite.empty())
         LOG(logger, DEBUG, "Discarding favorite DNS server (not in list) %s", favorite.c_str());
+    return filled;
 }
 
 // Any answer is a sign of life.
@@ -297,8 +308,8 @@ std::optional<std::string> joinSweep(ServerList& all, Deadline deadline) {
     const auto isRecent = [&](seconds interval) {
         return all.lastSweep && monotonicNow() - *all.lastSweep < interval;
     };
-    const bool shared =
-        all.sweeps.total != sweepsBefore || (all.sweeps.total > startupSweeps && isRecent(pause));
+    const bool shared = all.swept && (all.sweeps.total != sweepsBefore ||
+                                      (all.sweeps.total > startupSweeps && isRecent(pause)));
     if (!shared && (isDnsUp() || !isRecent(deadPause))) {
         all.sweeping = true;
         return std::nullopt;
@@ -331,26 +342,18 @@ bool isDnsUp() { return reportedUp; }
 bool isDnsAlive() { return notKnownDead; }
 
 std::string sweep(SweepDepth depth, Deadline deadline) {
-    fillServerList();
     ServerList& all = list();
     if (const auto found = joinSweep(all, deadline)) return *found;
     const SweepEnd end(all);
 
-    std::vector<ServerPtr> servers;
-    unsigned generation;
-    unsigned sweepsBefore;
-    {
-        const std::lock_guard hold(all.mutex);
-        servers = all.servers;
-        generation = all.generation;
-        sweepsBefore = all.sweeps.total;
-    }
-    const std::string chosen = probeServers(servers, depth, serversPerPass(sweepsBefore), deadline);
+    const SweepList now = fillServerList();
+    const std::string chosen =
+        probeServers(now.servers, depth, serversPerPass(now.sweepsBefore), deadline);
     bool changed;
     {
         const std::lock_guard hold(all.mutex);
         // The list was replaced meanwhile, and this says nothing about the new one.
-        if (generation != all.generation) return chosen;
+        if (now.generation != all.generation) return chosen;
         all.swept = true;
         all.lastSweep = monotonicNow();
         all.lastSweepShown = wallSeconds();
