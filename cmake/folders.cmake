@@ -32,6 +32,8 @@ function(velmora_tests target)
     get_filename_component(name ${source} NAME_WE)
     set(program ${target}_${name})
     add_executable(${program} ${source})
+    # Most of a test's compile time would go into optimising it.
+    target_compile_options(${program} PRIVATE -O0)
     target_link_libraries(${program} PRIVATE ${target} ${ARGN} GTest::gmock GTest::gtest_main)
     add_dependencies(${target}_tests ${program})
     set(host private-host)
