@@ -4,6 +4,7 @@
 #include <atomic>
 #include <climits>
 #include <cstdlib>
+#include <iostream>
 #include <unordered_map>
 
 #include "base/foundation/exception.h"
@@ -405,6 +406,13 @@ void Properties::readEntries(std::string_view text, References references, bool 
         for (const auto& [key, value] : getMap(""))
             LOG(logger, TRACE, "property: %s=%s", key.c_str(), value.c_str());
 }
+
+void Properties::store(std::ostream& stream, std::string_view header) const {
+    if (!header.empty()) stream << '#' << header << '\n';
+    for (const auto& [key, value] : getMap("")) stream << key << '=' << value << '\n';
+}
+
+void Properties::dump() const { store(std::cerr, "Properties dump"); }
 
 Properties& Props(bool reload) {
     static Properties& properties = *new Properties;

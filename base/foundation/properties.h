@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <ostream>
 #include <set>
 #include <string>
 #include <string_view>
@@ -66,6 +67,11 @@ public:
     // Writes the changed entries into the file, each in the place of its line or of its commented
     // example; all other lines stay as they are. Returns 0, or -1 when the file is unchanged.
     int saveProperty(const std::string& path);
+
+    // Writes the entries as they are, for people to read: no file that loads again.
+    void store(std::ostream& stream, std::string_view header = {}) const;
+    // The same to standard error.
+    void dump() const;
 
 private:
     struct Value {

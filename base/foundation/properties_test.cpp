@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "base/foundation/setting.h"
 
@@ -46,7 +47,12 @@ TEST_F(PropertiesTest, ReadsTypedValues) {
     EXPECT_EQ(properties.getProperty("absent", "x"), "x");
     EXPECT_EQ(properties.getProperty("empty", "x"), "");
     EXPECT_EQ(properties.getMap("k"), (PropertyMap{{"Key", "2"}}));
-    EXPECT_EQ(properties.getMap("k").begin()->first, "Key");
+
+    std::ostringstream shown;
+    properties.store(shown, "All");
+    EXPECT_EQ(
+        shown.str(),
+        "#All\nempty=\nhex=0x10\nhuge=99999999999\nKey=2\nminus=-7x\nno=No\non=on\nyes=TRUE\n");
 }
 
 TEST_F(PropertiesTest, ReadsTimes) {
