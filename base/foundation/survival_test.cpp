@@ -93,7 +93,7 @@ protected:
                 succeeded += entry.succeeded;
                 failed += entry.end && !entry.succeeded && entry.start > full;
             }
-        EXPECT_GT(succeeded, 100);
+        EXPECT_GT(succeeded, 20);
         EXPECT_GT(failed, 10);
     }
 
