@@ -65,7 +65,8 @@ public:
     bool reload();
 
     // Writes the changed entries into the file, each in the place of its line or of its commented
-    // example; all other lines stay as they are. Returns 0, or -1 when the file is unchanged.
+    // example; all other lines stay as they are. Returns 0, or -1 when the file could not be saved
+    // and is as it was.
     int saveProperty(const std::string& path);
 
     // Writes the entries as they are, for people to read: no file that loads again.
