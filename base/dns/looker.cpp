@@ -117,6 +117,8 @@ DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
         const NetBuf question = encodeDnsQuestion(name, type, recurse);
         m_status = FAILED;
         m_socket.setDeadline(deadline.within(timeout));
+        // Servers close idle connections, and in a broken one no answer can be found.
+        if (m_transport == DnsTransport::tcp) m_socket.disconnect();
         try {
             if (m_socket.isClosed()) connect();
             send(question);
@@ -126,8 +128,6 @@ DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
             m_status = TRUNCATED;
             throw TryAgainException("DNS trunc, retry with tcp", 0);
         } catch (const BSDSocketsException& e) {
-            // What is left of a stream can't be told from the next answer.
-            if (m_transport == DnsTransport::tcp) m_socket.disconnect();
             if (e.rc() != ETIME) throw;
             if (deadline.hasPassed()) break;
         }

@@ -18,7 +18,7 @@ enum class DnsType : uint16_t;
 
 enum class DnsTransport : uint8_t { udp, tcp };
 
-// Used by one thread at a time. Stays connected between questions.
+// Used by one thread at a time.
 class NSLooker final {
 public:
     // What `status` says beside the response codes of the server.

@@ -36,34 +36,54 @@ std::vector<std::string> searchDomains() {
     return domains;
 }
 
-HostentPtr askDns(std::string_view key, LookupBy by, RouteCheck routeCheck, Deadline deadline) {
-    if (by == LookupBy::address) return queryPtr(key, deadline);
-    HostentPtr host = queryHost(key, routeCheck, deadline);
-    if (hasAddresses(host) || hasDot(key)) return host;
-    const HostentPtr qualified = searchDomainLookup(key, true, routeCheck, deadline);
-    return qualified ? qualified : host;
+// Looks a host up in one place after the other. That one of them could not be asked matters only
+// when no other knows the host.
+class Search final {
+public:
+    // Whether the host is found.
+    template <class Place>
+    bool in(Place lookup) {
+        try {
+            const HostentPtr host = lookup();
+            if (host) m_host = host;
+        } catch (const ZORVException&) {
+            if (!m_failure) m_failure = std::current_exception();
+        }
+        return hasAddresses(m_host);
+    }
+
+    HostentPtr result() const {
+        if (m_failure && !hasAddresses(m_host)) std::rethrow_exception(m_failure);
+        return m_host;
+    }
+
+private:
+    HostentPtr m_host;
+    std::exception_ptr m_failure;
+};
+
+HostentPtr hostsFileLookup(std::string_view key, LookupBy by) {
+    if (Props().getBool("dns.check.etc.hosts", true)) return EtcHostsLookup(key, by);
+    LOG(logger, DEBUG, "dns.check.etc.hosts is false, skipping check on /etc/hosts");
+    return nullptr;
 }
 
 }  // namespace
 
 HostentPtr IntegratedLookup(std::string_view key, LookupBy by, RouteCheck routeCheck,
                             Deadline deadline) {
-    if (Props().getBool("dns.check.etc.hosts", true)) {
-        if (HostentPtr host = EtcHostsLookup(key, by)) return host;
-    } else {
-        LOG(logger, DEBUG, "dns.check.etc.hosts is false, skipping check on /etc/hosts");
-    }
-    HostentPtr host;
-    std::exception_ptr failure;
-    try {
-        host = askDns(key, by, routeCheck, deadline);
-    } catch (const ZORVException&) {
-        failure = std::current_exception();
-    }
-    if (hasAddresses(host)) return host;
-    if (HostentPtr local = LocalIFLookup(key, by)) return local;
-    if (failure) std::rethrow_exception(failure);
-    return host;
+    Search search;
+    const bool isName = by == LookupBy::name;
+    const auto askDns = [&] {
+        return isName ? queryHost(key, routeCheck, deadline) : queryPtr(key, deadline);
+    };
+    const auto askInDomains = [&] {
+        const bool isShort = isName && !hasDot(key);
+        return isShort ? searchDomainLookup(key, true, routeCheck, deadline) : nullptr;
+    };
+    search.in([&] { return hostsFileLookup(key, by); }) || search.in(askDns) ||
+        search.in(askInDomains) || search.in([&] { return LocalIFLookup(key, by); });
+    return search.result();
 }
 
 HostentPtr EtcHostsLookup(std::string_view key, LookupBy by) {
@@ -115,20 +135,22 @@ HostentPtr LocalIFLookup(std::string_view key, LookupBy by) {
 HostentPtr searchDomainLookup(std::string_view name, bool skipPlain, RouteCheck routeCheck,
                               Deadline deadline) {
     if (name.empty()) return nullptr;
-    HostentPtr host;
+    Search search;
     if (!skipPlain) {
-        host = IntegratedLookup(name, LookupBy::name, routeCheck, deadline);
+        const bool found =
+            search.in([&] { return IntegratedLookup(name, LookupBy::name, routeCheck, deadline); });
         // A name without a dot has been tried in the domains by now.
-        if (hasAddresses(host) || !hasDot(name)) return host;
+        if (found || !hasDot(name)) return search.result();
     }
     const std::string base = std::string(name) + (name.ends_with('.') ? "" : ".");
     for (const std::string& domain : searchDomains()) {
-        host = IntegratedLookup(base + domain, LookupBy::name, routeCheck, deadline);
-        if (!hasAddresses(host)) continue;
-        dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck});
-        return host;
+        const bool found = search.in(
+            [&] { return IntegratedLookup(base + domain, LookupBy::name, routeCheck, deadline); });
+        if (!found) continue;
+        dnsCache().write(DnsCache::Kind::host, name, {search.result(), nullptr, routeCheck});
+        break;
     }
-    return host;
+    return search.result();
 }
 
 std::string FindPtrFromDns(std::string_view address, Deadline deadline) {

@@ -41,12 +41,14 @@ protected:
         flushDnsServers();
     }
 
-    // Knows host.x and host.y, and nothing else.
+    // Knows host.x and host.y, nothing else, and names without a dot it doesn't handle.
     static Answers answer(std::string_view question, DnsTransport) {
         const std::string name = TestReply::nameAsked(question);
         if (name == "host.x") return {TestReply(question).addAddress(name, "10.0.0.1").bytes()};
         if (name == "host.y") return {TestReply(question).addAddress(name, "10.0.0.2").bytes()};
-        return {TestReply(question, NSLooker::NO_SUCH_NAME).bytes()};
+        const bool handled = name.find('.') != name.npos;
+        return {TestReply(question, handled ? NSLooker::NO_SUCH_NAME : NSLooker::SERVER_FAILURE)
+                    .bytes()};
     }
 };
 
@@ -63,9 +65,9 @@ TEST_F(Lookup, ReadsTheHostsFileFirst) {
 
     const ScriptedServer server("127.0.0.2", answer);
     EXPECT_EQ(byName("10.0.0.8"), "10.0.0.8  10.0.0.8");
-    EXPECT_EQ(byName("test"), "");
+    EXPECT_EQ(byName("test.z"), "");
     Props().loadText("dns.check.etc.hosts: no\n");
-    EXPECT_EQ(byName("nick"), "");
+    EXPECT_THROW(byName("nick"), DNSUnavailableException);
     Props().loadText("dns.check.etc.hosts: yes\n");
 }
 
@@ -82,7 +84,8 @@ TEST_F(Lookup, TriesTheSearchDomains) {
     const unsigned asked = server.questions();
     EXPECT_EQ(byName("host"), "host.y  10.0.0.2");
     EXPECT_EQ(server.questions(), asked);
-    EXPECT_EQ(byName("host."), "");
+    // A name with a dot at its end is complete.
+    EXPECT_THROW(byName("host."), DNSUnavailableException);
     EXPECT_EQ(show(searchDomainLookup("host.x", false, RouteCheck::no)), "host.x  10.0.0.1");
     EXPECT_EQ(canonicalHostName("HOST"), "host.y");
     Props().loadText("dns.search:\n");

@@ -29,10 +29,13 @@ std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask)
         try {
             answer = ask(looker);
         } catch (const ZORVException&) {
-            // There can't be a name that DNS can't carry.
-            if (looker.status() == NSLooker::UNUSABLE_NAME) return nullptr;
-            // A server that was cut short is not to blame.
-            if (deadline.hasPassed()) throw;
+            // There is no name that DNS can't carry.
+            if (looker.status() == NSLooker::UNUSABLE_NAME) {
+                servers.finish();
+                return nullptr;
+            }
+            // The server had less time than it is allowed, and nothing is booked.
+            if (deadline.hasPassed()) throw TimeoutException("timeout during DNS lookup", 0);
         }
         servers.recordResult(looker);
         const int status = looker.status();
@@ -70,6 +73,8 @@ bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
 HostentPtr storeHostRecord(std::string_view name, HostentPtr host, RouteCheck routeCheck,
                            Deadline deadline) {
     if (routeCheck == RouteCheck::yes) host = preferReachable(std::move(host), deadline);
+    // What could not be finished is to be checked again.
+    if (deadline.hasPassed()) routeCheck = RouteCheck::no;
     dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck});
     return host;
 }

@@ -113,6 +113,8 @@ TEST_F(Query, TellsNoNameFromNoRecords) {
         EXPECT_THAT(querySrvRecords("sites.three.example.test"), testing::Pointee(IsEmpty()));
     }
     EXPECT_FALSE(queryHost(std::string(300, 'x') + ".test", RouteCheck::no));
+    EXPECT_FALSE(querySrvRecords("no-service"));
+    EXPECT_THAT(dnsServersStateText(), Not(HasSubstr("Dead")));
 }
 
 TEST_F(Query, LeavesASilentServerOutUntilItRecovers) {

@@ -185,7 +185,7 @@ SweepList fillServerList() {
     return filled;
 }
 
-// Any answer is a sign of life.
+// Any answer is a sign of life, so a name that is too long for DNS may be cut.
 bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport transport,
                       Deadline deadline) {
     char name[64] = "";
@@ -473,12 +473,21 @@ DnsServers::DnsServers(Deadline deadline) {
     }
 }
 
+void DnsServers::leaveOut(DnsSvrInfo& server) {
+    {
+        const std::lock_guard hold(list().mutex);
+        if (!std::exchange(server.alive, false)) return;
+    }
+    LOG(logger, WARN, "DNS server %s does not answer and is left out for a while",
+        server.ip.c_str());
+}
+
 bool DnsServers::next() {
-    const seconds rest = deadResweepInterval();
-    const std::lock_guard hold(list().mutex);
-    if (!m_replied) current().alive = false;
+    if (!m_replied) leaveOut(current());
     m_replied = true;
+    const seconds rest = deadResweepInterval();
     const auto now = monotonicNow();
+    const std::lock_guard hold(list().mutex);
     while (m_next < m_servers.size()) {
         DnsSvrInfo& server = *m_servers[m_next++];
         m_suspect = !server.alive;
@@ -499,6 +508,11 @@ NSLooker DnsServers::makeLooker(DnsTransport transport) {
     return NSLooker(current().ip, std::move(timeouts), transport);
 }
 
+void DnsServers::finish() {
+    m_replied = true;
+    m_next = m_servers.size();
+}
+
 void DnsServers::recordResult(const NSLooker& looker) {
     const int status = looker.status();
     const auto elapsed = monotonicNow() - m_start;
@@ -509,6 +523,7 @@ void DnsServers::recordResult(const NSLooker& looker) {
         current().record(looker.transport(), status, elapsed);
         if (status >= 0 || status == NSLooker::TRUNCATED) {
             current().alive = true;
+            m_suspect = false;
             m_replied = m_anyReplied = true;
         }
         if (status == NSLooker::NO_ERROR && all.favorite != looker.server())

@@ -64,11 +64,14 @@ public:
     bool isSuspect() const { return m_suspect; }
     // Books what came of the engine's question.
     void recordResult(const NSLooker& looker);
+    // There is nothing to ask: `next` returns false, and the current server is not to blame.
+    void finish();
     // Whether any server said anything.
     bool anyReplied() const { return m_anyReplied; }
 
 private:
     DnsSvrInfo& current() { return *m_servers[m_next - 1]; }
+    static void leaveOut(DnsSvrInfo& server);
 
     std::vector<std::shared_ptr<DnsSvrInfo>> m_servers;
     size_t m_next = 0;
