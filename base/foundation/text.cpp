@@ -35,13 +35,18 @@ std::vector<std::string> split(std::string_view text, bool keepEmpty, IsDelimite
 }  // namespace
 
 std::string VS(const char* format, ...) {
-    char buffer[512];
     va_list arguments;
     va_start(arguments, format);
+    std::string text = formatList(format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+std::string formatList(const char* format, va_list arguments) {
+    char buffer[512];
     va_list again;
     va_copy(again, arguments);
     const int length = vsnprintf(buffer, sizeof buffer, format, arguments);
-    va_end(arguments);
 
     std::string text;
     if (length >= 0 && static_cast<size_t>(length) < sizeof buffer) {

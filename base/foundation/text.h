@@ -5,6 +5,7 @@
 
 #include <charconv>
 #include <concepts>
+#include <cstdarg>
 #include <cstdint>
 #include <ctime>
 #include <optional>
@@ -16,6 +17,8 @@ namespace zorv {
 
 // Printf-style text of any length.
 std::string VS(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// The same for functions that take such arguments themselves.
+std::string formatList(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
 
 enum class Case { exact, ignored };
 
