@@ -1,0 +1,10 @@
+#include "preflint/settings.h"
+
+namespace preflint {
+
+PrecheckSettings& settings() {
+    static PrecheckSettings& record = *new PrecheckSettings;
+    return record;
+}
+
+}  // namespace preflint

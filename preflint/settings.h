@@ -1,0 +1,77 @@
+// What a run was asked to do and what it has found out so far. One record that all checks share.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/dns/looker.h"
+#include "base/foundation/shredder.h"
+#include "base/kerberos/context.h"
+#include "preflint/dc_record.h"
+#include "preflint/dns_server_record.h"
+
+namespace preflint {
+
+using namespace zorv;
+
+struct PrecheckSettings {
+    // The command line.
+    std::string domain;  // in lower case
+    bool runOs = false;
+    bool runNet = false;
+    bool runAd = false;
+    std::string serverName;  // -s
+    bool allDcs = false;     // -a
+    bool siteOnly = false;   // -S
+    int dcLimit = 10;        // -b
+    bool checkTrusts = false;
+    std::string user;
+    Shredder password;
+    bool performance = false;  // whether a single controller is worth a warning
+    bool skipNtp = false;
+    double dnsMargin = 0.1;  // seconds
+    bool recursive = false;
+    std::string checkSpace;
+    std::set<std::string> extraDomains;
+    bool verbose = false;
+    std::string xmlPath;  // "-" is standard output
+
+    // Text results are printed at the end instead of as each test ends.
+    bool deferReport = false;
+
+    // Tests by their verdict. `Test` counts.
+    int testCount = 0;
+    int warningCount = 0;
+    int fatalCount = 0;
+
+    // This host.
+    std::string hostName;
+    std::string osName;
+    std::string osVersion;
+    std::set<std::string> localAddresses;
+    std::set<std::string> hostNames;
+    // There as soon as the first check runs.
+    std::unique_ptr<KerberosContext> kerberosContext;
+
+    // The DNS server that look-ups go to. Null when there is no usable one, or none over TCP.
+    std::unique_ptr<NSLooker> dnsUdpLooker;
+    std::unique_ptr<NSLooker> dnsTcpLooker;
+    // The next ones to try.
+    std::vector<DnsServerRecord> backupDnsServers;
+
+    // What the ad group finds. The controllers by domain, in lower case; the global catalogs of the
+    // forest are under "*".
+    std::map<std::string, DcList> domainControllers;
+    std::string forestName;
+    std::string siteName;
+    DcRecord* selectedDc = nullptr;
+    bool noFunctionalLevels = false;
+    bool partialScan = false;  // not every controller was probed
+};
+
+PrecheckSettings& settings();
+
+}  // namespace preflint
