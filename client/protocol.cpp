@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #define XXH_INLINE_ALL
 #include <xxhash.h>
@@ -44,7 +45,7 @@ void writeHeader(MsgHeader header, uint32_t version, char* bytes) {
     });
 }
 
-// Neither of the two waits. Pipes have no flag that says so, so they are asked first.
+// Neither waits, unless the flags let it. Pipes know no flags, so they are asked first.
 ssize_t sendSome(int descriptor, std::string_view bytes) {
     const ssize_t sent = send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     if (sent >= 0 || errno != ENOTSOCK) return sent;
@@ -55,8 +56,8 @@ ssize_t sendSome(int descriptor, std::string_view bytes) {
     return write(descriptor, bytes.data(), std::min<size_t>(bytes.size(), PIPE_BUF));
 }
 
-ssize_t receiveSome(int descriptor, std::span<char> buffer) {
-    const ssize_t received = recv(descriptor, buffer.data(), buffer.size(), MSG_DONTWAIT);
+ssize_t receiveSome(int descriptor, std::span<char> buffer, int flags) {
+    const ssize_t received = recv(descriptor, buffer.data(), buffer.size(), flags);
     if (received >= 0 || errno != ENOTSOCK) return received;
     if (IOWait(descriptor, 0, POLLIN) == 0) {
         errno = EAGAIN;
@@ -65,25 +66,41 @@ ssize_t receiveSome(int descriptor, std::span<char> buffer) {
     return read(descriptor, buffer.data(), buffer.size());
 }
 
-// Calls `attempt` with what is left to do until all is done.
-template <class Bytes, class Attempt>
-SessionStatus transfer(int descriptor, short event, Bytes bytes, Deadline deadline,
+SessionStatus waitUntil(int descriptor, short event, Deadline deadline) {
+    const int ready = waitFor(descriptor, event, deadline);
+    if (ready > 0) return SESSION_SUCCESS;
+    if (ready == 0) return SESSION_TIMEOUT;
+    return errno == 0 ? SESSION_SOCKET_CLOSED : SESSION_SOCKET_ERROR;
+}
+
+// Calls `attempt` with the number of bytes that are done until there are enough.
+template <class Attempt>
+SessionStatus transfer(int descriptor, short event, size_t enough, size_t& done, Deadline deadline,
                        Attempt attempt) {
-    while (!bytes.empty()) {
-        const ssize_t done = attempt(descriptor, bytes);
-        if (done > 0) {
-            bytes = Bytes(bytes.data() + done, bytes.size() - done);
-        } else if (done == 0 || errno == EPIPE) {
+    while (done < enough) {
+        const ssize_t more = attempt(done);
+        if (more > 0) {
+            done += more;
+        } else if (more == 0 || errno == EPIPE) {
             return SESSION_SOCKET_CLOSED;
         } else if (errno == EAGAIN) {
-            const int ready = waitFor(descriptor, event, deadline);
-            if (ready == 0) return SESSION_TIMEOUT;
-            if (ready < 0) return errno == 0 ? SESSION_SOCKET_CLOSED : SESSION_SOCKET_ERROR;
+            const SessionStatus status = waitUntil(descriptor, event, deadline);
+            if (status != SESSION_SUCCESS) return status;
         } else if (errno != EINTR) {
             return SESSION_SOCKET_ERROR;
         }
     }
     return SESSION_SUCCESS;
+}
+
+// `firstFlags` are for the first attempt. Only that may wait by itself, or bytes that trickle in
+// and signals would put the deadline off.
+SessionStatus receiveAtLeast(int descriptor, std::span<char> buffer, size_t enough, size_t& done,
+                             Deadline deadline, int firstFlags) {
+    return transfer(descriptor, POLLIN, enough, done, deadline, [&](size_t before) {
+        return receiveSome(descriptor, buffer.subspan(before),
+                           std::exchange(firstFlags, MSG_DONTWAIT));
+    });
 }
 
 }  // namespace
@@ -101,22 +118,36 @@ std::string_view copyHeader2Buf(MsgHeader header, uint32_t version, std::span<ch
     return {bytes.data(), bytes.size()};
 }
 
-SessionStatus receiveHeader(int descriptor, uint32_t version, MsgHeader& header,
-                            Deadline deadline) {
-    char buffer[MSG_HEADER_ROOM];
-    const SessionStatus status =
-        recv_wrap(descriptor, std::span(buffer, headerLengthOf(version)), deadline);
+SessionStatus receiveHeader(int descriptor, uint32_t version, Socket socket, MsgHeader& header,
+                            ShreddedBytes& payload, Deadline deadline) {
+    const size_t length = headerLengthOf(version);
+    char buffer[1024];
+    const std::span room(buffer, socket == Socket::ofClient ? sizeof buffer : length);
+    // The message is hardly ever there yet. To wait inside the call that reads it is quickest.
+    const bool mayWait = deadline.isNever() || (socket == Socket::ofClient &&
+                                                deadline.remaining() > CLIENT_RECEIVE_LIMIT);
+    SessionStatus status = mayWait ? SESSION_SUCCESS : waitUntil(descriptor, POLLIN, deadline);
+    size_t received = 0;
+    if (status == SESSION_SUCCESS)
+        status = receiveAtLeast(descriptor, room, length, received, deadline,
+                                mayWait ? 0 : MSG_DONTWAIT);
     if (status != SESSION_SUCCESS) return status;
     const char* bytes = buffer;
     eachField(header, version, [&](auto& field) {
         memcpy(&field, bytes, sizeof field);
         bytes += sizeof field;
     });
-    if (version >= 4) return SESSION_SUCCESS;
+    try {
+        payload.assign(buffer + length, received - length);
+    } catch (const std::exception&) {
+        status = SESSION_OUT_OF_MEMORY;
+    }
+    explicit_bzero(buffer, received);
+    if (version >= 4) return status;
     if (header.magic != MSG_MAGIC) return SESSION_BAD_MAGIC;
-    if (header.payloadLength < headerLengthOf(version)) return SESSION_BAD_MSG_LEN;
-    header.payloadLength -= headerLengthOf(version);
-    return SESSION_SUCCESS;
+    if (header.payloadLength < length) return SESSION_BAD_MSG_LEN;
+    header.payloadLength -= length;
+    return status;
 }
 
 SessionStatus checkHeader(const MsgHeader& header, uint32_t version) {
@@ -153,16 +184,20 @@ SessionStatus verifySignatureV5(const MsgHeader& header, std::string_view payloa
 }
 
 SessionStatus send_wrap(int descriptor, std::string_view bytes, Deadline deadline) {
-    return transfer(descriptor, POLLOUT, bytes, deadline, sendSome);
+    size_t done = 0;
+    return transfer(descriptor, POLLOUT, bytes.size(), done, deadline,
+                    [&](size_t before) { return sendSome(descriptor, bytes.substr(before)); });
 }
 
 SessionStatus recv_wrap(int descriptor, std::span<char> buffer, Deadline deadline) {
-    return transfer(descriptor, POLLIN, buffer, deadline, receiveSome);
+    size_t done = 0;
+    return receiveAtLeast(descriptor, buffer, buffer.size(), done, deadline, MSG_DONTWAIT);
 }
 
 SessionStatus receivePayload(int descriptor, uint32_t length, ShreddedBytes& payload,
                              Deadline deadline) {
     constexpr size_t STEP = 0x10000;
+    if (payload.size() > length) return SESSION_BAD_MSG_LEN;
     try {
         while (payload.size() < length) {
             const size_t before = payload.size();

@@ -2,6 +2,7 @@
 // and the transfer of bytes. All numbers are in the host's byte order.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <cstring>
 #include <span>
@@ -48,8 +49,16 @@ constexpr uint16_t headerLengthOf(uint32_t version) {
 // Returns the header and the payload.
 std::string_view copyHeader2Buf(MsgHeader header, uint32_t version, std::span<char> message);
 
-// Reads the next header. Of its fields only what versions 2 and 3 have is checked.
-SessionStatus receiveHeader(int descriptor, uint32_t version, MsgHeader& header, Deadline deadline);
+// A client's socket is its own: no call on it receives for longer than the limit, and what comes
+// behind a header can only be the rest of the one reply. A daemon may watch its socket for the next
+// request, so that has to stay there.
+enum class Socket { ofClient, ofServer };
+constexpr std::chrono::seconds CLIENT_RECEIVE_LIMIT{1};
+
+// Reads the next header, and perhaps the beginning of the payload. Of the header only what versions
+// 2 and 3 have is checked.
+SessionStatus receiveHeader(int descriptor, uint32_t version, Socket socket, MsgHeader& header,
+                            ShreddedBytes& payload, Deadline deadline);
 // Whether magic, header length and version are those of `version`.
 SessionStatus checkHeader(const MsgHeader& header, uint32_t version);
 
@@ -66,7 +75,8 @@ SessionStatus verifySignatureV5(const MsgHeader& header, std::string_view payloa
 // deadline has passed, else SESSION_SOCKET_ERROR.
 SessionStatus send_wrap(int descriptor, std::string_view bytes, Deadline deadline);
 SessionStatus recv_wrap(int descriptor, std::span<char> buffer, Deadline deadline);
-// The same into a buffer that grows as the bytes come, so that an announced length costs nothing.
+// Reads the rest of a payload. It grows as the bytes come, so that an announced length costs
+// nothing.
 SessionStatus receivePayload(int descriptor, uint32_t length, ShreddedBytes& payload,
                              Deadline deadline);
 

@@ -99,13 +99,14 @@ SessionStatus checkRequest(const SessionServerData& session, std::string_view pa
 
 MsgHandle receiveRequest(SessionServerData& session, Deadline deadline, SessionStatus& status) {
     MsgHeader& header = session.header;
-    status = receiveHeader(session.readDescriptor, session.version, header, deadline);
+    ShreddedBytes payload;
+    status = receiveHeader(session.readDescriptor, session.version, Socket::ofServer, header,
+                           payload, deadline);
     // The signature of version 5 covers the header, so that can't be judged before the payload.
     if (status == SESSION_SUCCESS && session.version < 5)
         status = checkRequest(session, {}, deadline);
     if (status == SESSION_SUCCESS && header.payloadLength > MSG_MAX_PAYLOAD)
         status = SESSION_BAD_MSG_LEN;
-    ShreddedBytes payload;
     if (status == SESSION_SUCCESS)
         status = receivePayload(session.readDescriptor, header.payloadLength, payload, deadline);
     if (status == SESSION_SUCCESS && session.version == 5)

@@ -89,6 +89,9 @@ SessionStatus open(SessionClientData& session, std::string_view path, Deadline d
     // Daemons may ask for the credentials with a message.
     const int on = 1;
     setsockopt(session.descriptor, SOL_SOCKET, SO_PASSCRED, &on, sizeof on);
+    const timeval limit{CLIENT_RECEIVE_LIMIT.count(), 0};
+    if (setsockopt(session.descriptor, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit) != 0)
+        return SESSION_SOCKET_ERROR;
     return SESSION_SUCCESS;
 }
 
@@ -111,7 +114,8 @@ SessionStatus checkReply(const SessionClientData& session, const MsgHeader& head
 MsgHandle receiveReply(const SessionClientData& session, Deadline deadline, SessionStatus& status) {
     MsgHeader header;
     ShreddedBytes payload;
-    status = receiveHeader(session.descriptor, session.version, header, deadline);
+    status = receiveHeader(session.descriptor, session.version, Socket::ofClient, header, payload,
+                           deadline);
     // The signature of version 5 covers the header, so that can't be judged before the payload.
     if (status == SESSION_SUCCESS && session.version < 5) status = checkReply(session, header);
     const uint32_t limit = session.version == 4 ? MSG_MAX_PAYLOAD : session.maxPayload;

@@ -205,6 +205,7 @@ TEST(Session, RefusesStrangeReplies) {
         uint32_t version;
         std::function<void(MsgHeader&)> change;
         SessionStatus status;
+        char end = MSG_TAG_END;
     } cases[] = {
         {"as it should be", 5, [](MsgHeader&) {}, SESSION_SUCCESS},
         {"as it should be", 4, [](MsgHeader&) {}, SESSION_SUCCESS},
@@ -227,7 +228,8 @@ TEST(Session, RefusesStrangeReplies) {
          SESSION_BAD_MSG_LEN},
         {"nothing in it", 5, [](MsgHeader& h) { h.payloadLength = 0; }, SESSION_BAD_MSG_LEN},
         {"cut", 5, [](MsgHeader& h) { h.payloadLength++; }, SESSION_SOCKET_CLOSED},
-        {"no message", 5, [](MsgHeader& h) { h.payloadLength--; }, SESSION_SOCKET_ERROR},
+        {"more than it says", 5, [](MsgHeader& h) { h.payloadLength--; }, SESSION_BAD_MSG_LEN},
+        {"no message", 5, [](MsgHeader&) {}, SESSION_SOCKET_ERROR, 0x0A},
     };
     for (const auto& c : cases) {
         const Daemon daemon([&](int connection) {
@@ -236,10 +238,11 @@ TEST(Session, RefusesStrangeReplies) {
                           SKEIN2_MSG_SIGNING_DISABLED, status);
             MsgHeader header;
             ShreddedBytes payload;
-            receiveHeader(connection, c.version, header, soon());
+            receiveHeader(connection, c.version, Socket::ofServer, header, payload, soon());
             receivePayload(connection, header.payloadLength, payload, soon());
             c.change(header);
             const MsgHandle reply = request(quorad::ControlPing);
+            MsgGetData(reply).back() = c.end;
             send_wrap(connection, copyHeader2Buf(header, c.version, MsgGetData(reply)), soon());
             // Stays until the client goes, unless its going is the point.
             char byte;
@@ -257,20 +260,25 @@ TEST(Session, RefusesStrangeReplies) {
 
 TEST(Session, EndsWithItsDeadline) {
     // One byte at a time would take longer than the limit in all, but not for any single wait.
-    const Daemon daemon([](int connection) {
+    const Daemon daemon(
+        [](int connection) {
+            SessionStatus status;
+            const auto session = SessionAccept(connection, connection, soon(), GetMsgTable(),
+                                               SKEIN2_MSG_SIGNING_DISABLED, status);
+            SessionRecv(session, soon(), status);
+            while (send(connection, "\x12", 1, MSG_NOSIGNAL) == 1)
+                std::this_thread::sleep_for(30ms);
+        },
+        2);
+    for (const auto limit : {200ms, 1200ms}) {
         SessionStatus status;
-        const auto session = SessionAccept(connection, connection, soon(), GetMsgTable(),
-                                           SKEIN2_MSG_SIGNING_DISABLED, status);
-        SessionRecv(session, soon(), status);
-        while (send(connection, "\x12", 1, MSG_NOSIGNAL) == 1) std::this_thread::sleep_for(30ms);
-    });
-    SessionStatus status;
-    const auto session = connectTo(status);
-    const auto start = std::chrono::steady_clock::now();
-    SessionSend(session, request(quorad::ControlPing), Deadline::after(200ms), status);
-    EXPECT_EQ(status, SESSION_TIMEOUT);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
-    EXPECT_EQ(ask(session, "again"), "status 405");
+        const auto session = connectTo(status);
+        const auto start = std::chrono::steady_clock::now();
+        SessionSend(session, request(quorad::ControlPing), Deadline::after(limit), status);
+        EXPECT_EQ(status, SESSION_TIMEOUT);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, limit + 500ms);
+        EXPECT_EQ(ask(session, "again"), "status 405");
+    }
 }
 
 TEST(Session, TellsABusyDaemonFromAnAbsentOne) {
@@ -414,7 +422,7 @@ TEST(Server, ChallengesAPeerOnPipes) {
                 MsgHeader header;
                 ShreddedBytes payload;
                 MsgStatus status;
-                receiveHeader(replies[0], 2, header, soon());
+                receiveHeader(replies[0], 2, Socket::ofServer, header, payload, soon());
                 receivePayload(replies[0], header.payloadLength, payload, soon());
                 return MsgNewFromData(std::move(payload), GetMsgTable(), status);
             };
