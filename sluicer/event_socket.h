@@ -1,0 +1,54 @@
+// The way to the audit daemon. It is opened when a record has to go there.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string_view>
+
+#include "client/clog.h"
+#include "safe/deadline.h"
+
+// The end of the program. A signal asks for it, and what is under way has a second to get through.
+class Ending final {
+public:
+    // For signal handlers.
+    void request() { m_isRequested = true; }
+    bool isRequested() const { return m_isRequested; }
+    // When everything has to be over; never unless the end was asked for.
+    Deadline limit() {
+        if (m_isRequested && m_limit.isNever()) m_limit = Deadline::after(std::chrono::seconds(1));
+        return m_limit;
+    }
+
+private:
+    std::atomic<bool> m_isRequested = false;
+    static_assert(std::atomic<bool>::is_always_lock_free);
+    Deadline m_limit = Deadline::never();
+};
+
+class EventSocket final {
+public:
+    // A daemon that is busy is waited for until the program ends.
+    EventSocket(const CLogHandle& log, Ending& ending) : m_log(log), m_ending(ending) {}
+    EventSocket(const EventSocket&) = delete;
+    EventSocket& operator=(const EventSocket&) = delete;
+    ~EventSocket() { disconnect(); }
+
+    // Whether the whole record went to a daemon that was there. Why not, the log tells once a
+    // minute.
+    bool write(std::string_view record);
+
+    bool isConnected() const { return m_descriptor >= 0; }
+    void disconnect();
+
+private:
+    bool connect();
+    bool send(std::string_view bytes);
+    bool mayReportLoss();
+
+    const CLogHandle& m_log;
+    Ending& m_ending;
+    int m_descriptor = -1;
+    // The next loss is told from here on.
+    Deadline m_silence = Deadline::after({});
+};

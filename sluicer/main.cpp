@@ -1,0 +1,200 @@
+// Plug-in of the Linux audit dispatcher: takes the audit records of the host from standard input
+// and passes each valid one on to the audit daemon. A record that is lost here is gone for good.
+//
+//   SIGTERM, SIGCHLD  end        SIGUSR1  log the counters
+//   SIGHUP            reconnect  SIGUSR2  read the log level again
+
+#include <syslog.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+
+#include "client/properties2.h"
+#include "safe/wait.h"
+#include "sluicer/event_socket.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+Ending ending;
+std::atomic<bool> isHangingUp, wantsCounters, wantsLogLevel;
+
+// What the dispatcher writes for each record, however short it is: this header and room for the
+// longest text.
+struct Header {
+    uint32_t version;
+    uint32_t length;
+    uint32_t type;
+    uint32_t size;
+};
+constexpr size_t MAX_TEXT = 8970;
+constexpr size_t BLOCK_LENGTH = sizeof(Header) + MAX_TEXT;
+
+CLogHandle theLog;
+
+// Without a configuration nothing is logged; one that others could have changed is as good as
+// empty.
+void setupLogs() {
+    CProperties2 configuration;
+    const int error = configuration.loadFromFile(AUDIT_CONFIGURATION);
+    if (error != 0 && error != -ECANCELED) return;
+    CLogStatus ignored;
+    if (!theLog) theLog = OpenSysLog("sluicer", LOG_AUTH, ignored);
+    CLogSetLevel(theLog, CLogLevelFromName(configuration.getPropertyWithDefault("log", "INFO")));
+    if (error)
+        CLogWrite(theLog, CLOG_LEVEL_WARNING,
+                  "%s is ignored, since others than root can write it or own it.",
+                  AUDIT_CONFIGURATION);
+}
+
+class Dispatcher final {
+public:
+    // Returns when it was told to stop or there is no more input.
+    void run();
+
+private:
+    bool receive();
+    void handle(const char* block);
+    bool isValid(const Header& header);
+
+    EventSocket m_daemon{theLog, ending};
+    // As much as a pipe holds.
+    char m_input[7 * BLOCK_LENGTH];
+    size_t m_filled = 0;
+    int m_lastRead = 0;
+    unsigned long m_received = 0;
+    unsigned long m_bad = 0;
+    unsigned long m_dropped = 0;
+};
+
+void Dispatcher::run() {
+    while (!ending.limit().hasPassed()) {
+        if (wantsLogLevel.exchange(false)) setupLogs();
+        if (isHangingUp.exchange(false) && m_daemon.isConnected()) {
+            CLogWrite(theLog, CLOG_LEVEL_INFO,
+                      "Got SIGHUP, will disconnect then reconnect to sxd socket.");
+            m_daemon.disconnect();
+        }
+        // What the dispatcher wrote before it ended us still goes through.
+        const bool hasAll = ending.isRequested() && m_filled == 0;
+        const int ready = waitFor(STDIN_FILENO, POLLIN, ending.limit().within(hasAll ? 0s : 1s));
+        if (ready < 0) {
+            CLogWrite(theLog, CLOG_LEVEL_ERROR,
+                      "Error in waiting event from OS. Please check if %s is installed properly. "
+                      "Error: %d(%s)",
+                      "libaudit", errno, strerror(errno));
+            return;
+        }
+        if (ready == 0 && hasAll) return;
+        if (ready == 0 && wantsCounters.exchange(false))
+            CLogWrite(theLog, CLOG_LEVEL_INFO,
+                      "Events received: %lu.  Bad events: %lu. Events dropped: %lu", m_received,
+                      m_bad, m_dropped);
+        if (ready > 0 && !receive()) return;
+    }
+}
+
+// Takes what there is, which may end inside a block.
+bool Dispatcher::receive() {
+    errno = 0;
+    const ssize_t length = read(STDIN_FILENO, m_input + m_filled, sizeof m_input - m_filled);
+    if (length < 0 && (errno == EINTR || errno == EAGAIN)) return true;
+    if (length <= 0) {
+        CLogWrite(theLog, CLOG_LEVEL_ERROR,
+                  "Error in reading event from OS. Please check if %s is installed properly. "
+                  "%d(%d:%s)",
+                  "libaudit", static_cast<int>(length), errno, strerror(errno));
+        return false;
+    }
+    m_lastRead = static_cast<int>(length);
+    m_filled += length;
+    size_t handled = 0;
+    for (; m_filled - handled >= BLOCK_LENGTH; handled += BLOCK_LENGTH) handle(m_input + handled);
+    m_filled -= handled;
+    memmove(m_input, m_input + handled, m_filled);
+    return true;
+}
+
+bool Dispatcher::isValid(const Header& header) {
+    if (header.version > 1)
+        CLogWrite(theLog, CLOG_LEVEL_INFO,
+                  "Error in reading audit event header from OS. Protocol version (%d) not "
+                  "supported. Event may be lost!",
+                  header.version);
+    else if (header.length != sizeof header)
+        CLogWrite(theLog, CLOG_LEVEL_INFO,
+                  "Error in reading audit event header from OS. Header size (%d) not match. Event "
+                  "may be lost!",
+                  header.length);
+    else if (header.size > MAX_TEXT)
+        CLogWrite(theLog, CLOG_LEVEL_INFO,
+                  "Error in reading audit event header from OS.Data size (%u) exceeds limit (%d).  "
+                  "Event may be lost!",
+                  header.size, static_cast<int>(MAX_TEXT));
+    else
+        return true;
+    return false;
+}
+
+void Dispatcher::handle(const char* block) {
+    Header header;
+    memcpy(&header, block, sizeof header);
+    if (!isValid(header)) {
+        ++m_bad;
+        return;
+    }
+    CLogWrite(theLog, CLOG_LEVEL_TRACE,
+              "Data got from audispd: rc=%d, ver=%d, hlen=%d, type=%d, size=%d, data=\"%.*s\"",
+              m_lastRead, header.version, header.length, header.type, header.size, header.size,
+              block + sizeof header);
+    ++m_received;
+    const size_t length = sizeof header + header.size;
+    if (m_daemon.write({block, length}))
+        CLogWrite(theLog, CLOG_LEVEL_TRACE,
+                  "Event written (rc=%d). (Protocol: %d Type: %d Size: %d)",
+                  static_cast<int>(length), header.version, header.type, header.size);
+    else
+        ++m_dropped;
+}
+
+void handleSignal(int signal) {
+    switch (signal) {
+        case SIGHUP:
+            isHangingUp = true;
+            break;
+        case SIGUSR1:
+            wantsCounters = true;
+            break;
+        case SIGUSR2:
+            wantsLogLevel = true;
+            break;
+        default:
+            ending.request();
+    }
+}
+
+}  // namespace
+
+int main() {
+    setupLogs();
+    CLogWrite(theLog, CLOG_LEVEL_INFO, "Velmora Event Dispatcher starting...");
+    if (getuid() != 0) {
+        CLogWrite(theLog, CLOG_LEVEL_ERROR, "Velmorta Event Dispatcher must be started by root");
+        return 4;
+    }
+    struct sigaction action {};
+    action.sa_handler = handleSignal;
+    for (const int signal : {SIGTERM, SIGCHLD, SIGHUP, SIGUSR1, SIGUSR2})
+        sigaction(signal, &action, nullptr);
+    if (chdir("/") != 0) return 1;
+
+    static Dispatcher dispatcher;
+    dispatcher.run();
+    CLogWrite(theLog, CLOG_LEVEL_INFO, "Velmorta Event Dispatcher exiting...");
+    return 0;
+}
