@@ -21,7 +21,8 @@ LogCategory traceLogger("krb5.trace");
 void vxq_krb5_trace_cb(krb5_context, const krb5_trace_info* info, void*) {
     // There is none when the callback is removed.
     if (!info || !traceLogger.isLevelEnabled(Logger::DEBUG)) return;
-    if (Props().getBool("krb5.logging.enabled", true)) LOG(traceLogger, DEBUG, "%s", info->message);
+    if (Props().getBool(PN::KRB5_LOGGING_ENABLED, true))
+        LOG(traceLogger, DEBUG, "%s", info->message);
 }
 
 // Gives the library its own code back, which it insists on.
@@ -71,12 +72,8 @@ KerberosContext::~KerberosContext() = default;
 KerberosContext::KerberosContext() {
     const ProfilePtr profile = makeProfile();
     krb5_context context = nullptr;
-    if (const auto code = krb5_init_context_profile(profile.get(), 0, &context)) {
-        const std::string reason = KerbMessage(code, "init context");
-        LOG(logger, WARN, "Failed to initialize kerberos context (rc=%d), reason=%s", code,
-            reason.c_str());
-        throw KerberosException(reason, code);
-    }
+    if (const auto code = krb5_init_context_profile(profile.get(), 0, &context))
+        throw KerberosException(KerbMessage(code, "init context"), code);
     m_state = std::make_unique<State>(context);
     profileUpdate();
 }

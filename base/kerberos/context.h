@@ -18,7 +18,7 @@ namespace zorv {
 class KerberosContext;
 
 // Gets initial credentials for `client` when a request finds none in its cache. Returns the
-// library's code.
+// library's code, or throws.
 using GicCallbackFn = std::function<krb5_error_code(KerberosContext& context, KerberosCreds& creds,
                                                     krb5_principal client)>;
 
@@ -35,7 +35,7 @@ public:
 
     operator krb5_context() const;
 
-    // Takes over what the agent configuration says now.
+    // Takes over the realm and the enctypes that the agent configuration names now.
     void profileUpdate();
 
     // What `getServiceTicket` calls. Clones keep it.

@@ -15,10 +15,7 @@ std::string errorText(krb5_error_code code) {
 }  // namespace
 
 std::string KerbMessage(krb5_error_code code, std::string_view text) {
-    // The library's text doesn't say which configuration it means.
-    return std::string(text) + ": " +
-           (code == KRB5_CONFIG_BADFORMAT ? "Improper format of Kerberos configuration file"
-                                          : errorText(code));
+    return std::string(text) + ": " + errorText(code);
 }
 
 void checkKerberos(krb5_error_code code, std::string_view step, const std::source_location& where) {

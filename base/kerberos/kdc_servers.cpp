@@ -17,11 +17,6 @@ namespace {
 
 LogCategory logger("dns.findkdc");
 
-constexpr struct {
-    const char* name;
-    uint16_t port;
-} SERVICES[] = {{"KDC", 88}, {"KPASSWD", 464}};
-
 std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcService service) {
     try {
         return locateKdcSlot()(realm, service);
@@ -51,9 +46,10 @@ std::vector<in_addr_t> ResolveName(const std::string& host) {
 
 std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
                                                        KdcService service) {
-    const auto& [name, defaultPort] = SERVICES[static_cast<size_t>(service)];
-    LOG(logger, DEBUG, "DC locator for %s, service:%s, default port:%d", realm.c_str(), name,
-        defaultPort);
+    const int type = static_cast<int>(service);
+    const int defaultPort = service == KdcService::kdc ? 88 : 464;
+    LOG(logger, DEBUG, "DC locator for %s, service:%s(%d), default port:%d", realm.c_str(),
+        service == KdcService::kdc ? "KDC" : "KPASSWD", type, defaultPort);
     const auto located = locate(realm, service);
     if (!located) return std::nullopt;
 
@@ -67,11 +63,15 @@ std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
             if (!listContains(servers, entry, Case::exact)) servers.push_back(std::move(entry));
         }
     }
-    if (servers.empty())
-        throw KerberosException(VS(located->empty() ? "Unable to locate service %s for domain %s"
-                                                    : "Failed to find any service %s for %s",
-                                   name, realm.c_str()),
-                                KRB5_REALM_CANT_RESOLVE);
+    if (servers.empty()) {
+        const std::string reason =
+            located->empty()
+                ? VS("Unable to locate service (type %d) (port:%d) for domain %s ", type,
+                     defaultPort, realm.c_str())
+                : VS("Failed to find any service (type %d) for %s", type, realm.c_str());
+        LOG(logger, DEBUG, "%s", reason.c_str());
+        throw KerberosException(reason, KRB5_REALM_CANT_RESOLVE);
+    }
     return servers;
 }
 

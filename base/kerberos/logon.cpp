@@ -65,10 +65,11 @@ void krb5_init_creds_expire_callback(krb5_context context, void* expiresIn, krb5
         password ? int64_t{static_cast<uint32_t>(password)} - static_cast<uint32_t>(now) : -1);
 }
 
-// Fills code, status, credentials and expiry. With a salt in `logon` the first request already
-// proves the key; without one the controller is asked first how the key is made.
+// Fills code, status, credentials and expiry. With a salt the first request already proves that we
+// have the key; without one the library asks the controller first how the key is made.
 void tryLogon(KerberosContext& context, krb5_principal client, std::string_view password,
-              const LogonRequest& request, EnctypeList& enctypes, Logon& logon) {
+              const LogonRequest& request, EnctypeList& enctypes, std::string_view knownSalt,
+              Logon& logon) {
     Options options(context);
     checkKerberos(krb5_get_init_creds_opt_alloc(context, options.out()),
                   "krb5_get_init_creds_opt_alloc");
@@ -85,7 +86,7 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
     krb5_get_init_creds_opt_set_address_list(options, addresses);
 
     krb5_preauthtype timestamp = KRB5_PADATA_ENC_TIMESTAMP;
-    krb5_data salt = dataOf(logon.salt);
+    krb5_data salt = dataOf(knownSalt);
     if (request.key || salt.length)
         krb5_get_init_creds_opt_set_preauth_list(options, &timestamp, 1);
     if (salt.length) krb5_get_init_creds_opt_set_salt(options, &salt);
@@ -120,30 +121,34 @@ Logon getCredentials(KerberosContext& context, krb5_principal client, std::strin
                                        : getKrb5EncList(std::string(textOf(client->realm)));
     Logon logon{.creds = KerberosCreds(context), .salt = request.salt};
 
-    const bool isOurSalt = !request.key && request.salt.empty();
-    if (isOurSalt && isAES(enctypes.front()) &&
-        Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
-        const SaltAnswer answer = GetSaltFromKDC(context, client);
-        if (isUnreachable(answer.code)) {
-            logon.code = answer.code;
-            return logon;
+    std::string salt;
+    if (!request.key && isAES(enctypes.front())) {
+        salt = request.salt;
+        if (salt.empty() && Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
+            const SaltAnswer answer = GetSaltFromKDC(context, client);
+            if (isUnreachable(answer.code)) {
+                logon.code = answer.code;
+                return logon;
+            }
+            logon.salt = answer.salt;
+            // An old account may not have the key that we would prove.
+            if (answer.enctype == enctypes.front()) salt = answer.salt;
         }
-        // An older account may have other keys than those that we would try.
-        if (answer.enctype == enctypes.front()) logon.salt = answer.salt;
     }
-    tryLogon(context, client, password, request, enctypes, logon);
+    tryLogon(context, client, password, request, enctypes, salt, logon);
 
-    if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !request.key) {
+    // What the caller had kept may be out of date.
+    if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !salt.empty()) {
         LOG(diagLogger, DIAG, "Pre-auth failed, checking salt");
         const SaltAnswer answer = GetSaltFromKDC(context, client);
-        if (answer.salt == request.salt) {
+        if (answer.code || (answer.salt == salt && answer.enctype == enctypes.front())) {
             LOG(diagLogger, DIAG, "Salt was correct, bad password");
         } else {
             LOG(diagLogger, DIAG,
                 "Salt was wrong triedSalt:%s realSalt:%s. Retry with the same password",
-                request.salt.c_str(), answer.salt.c_str());
+                salt.c_str(), answer.salt.c_str());
             logon.salt = answer.salt;
-            tryLogon(context, client, password, request, enctypes, logon);
+            tryLogon(context, client, password, request, enctypes, {}, logon);
         }
     }
 

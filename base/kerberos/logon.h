@@ -17,7 +17,7 @@
 namespace zorv {
 
 struct LogonRequest {
-    // That of the user's keys, when the caller has kept it; it is looked up otherwise.
+    // The salt of the user's keys, when the caller has kept it; it is looked up otherwise.
     std::string salt{};
     // The service to get the ticket for; empty is the ticket-granting service.
     std::string service{};
@@ -36,7 +36,7 @@ struct Logon {
     // a locked account from a disabled one; `winErrorToString` has the text.
     int32_t status = 0;
     KerberosCreds creds;
-    // The last one that was used.
+    // The salt of the user's keys, as far as it is known now.
     std::string salt{};
     // Negative when the password doesn't expire; nothing when the controller didn't say.
     std::optional<std::chrono::seconds> passwordExpiresIn{};

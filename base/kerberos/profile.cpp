@@ -80,14 +80,14 @@ struct Overlay {
     std::optional<Values> servers(std::string_view realm, std::string_view relation) {
         if (relation == "kpasswd_server")
             return findKdcServers(std::string(realm), KdcService::kpasswd);
-        // After a refusal the library asks whether it came from the primary controller, and goes
-        // there when it didn't. All are as good, and a wrong password must not count twice.
-        if ((relation == "primary_kdc" || relation == "master_kdc") && realm == lastRealm)
-            return lastServers;
-        if (relation != "kdc" && relation != "primary_kdc" && relation != "master_kdc")
-            return std::nullopt;
-        lastServers = findKdcServers(std::string(realm), KdcService::kdc);
-        lastRealm = realm;
+        const bool isPrimary = relation == "primary_kdc" || relation == "master_kdc";
+        if (relation != "kdc" && !isPrimary) return std::nullopt;
+        // After a refusal the library asks whether it came from a primary controller, and goes to
+        // one when it didn't. All are as good, and a wrong password must not count twice.
+        if (!isPrimary || realm != lastRealm) {
+            lastServers = findKdcServers(std::string(realm), KdcService::kdc);
+            lastRealm = realm;
+        }
         return lastServers;
     }
 
@@ -177,7 +177,12 @@ std::shared_ptr<Krb5Conf> readKrb5Conf() {
             "Kerberos config file format error, reinit kerberos context using empty profile.");
         return nullptr;
     }
-    if (code) throw KerberosException(KerbMessage(code, "init context"), code);
+    if (code) {
+        const std::string reason = KerbMessage(code, "init context");
+        LOG(logger, WARN, "Failed to initialize kerberos context (rc=%d), reason=%s", code,
+            reason.c_str());
+        throw KerberosException(reason, code);
+    }
     profile_t profile = nullptr;
     const krb5_error_code got = krb5_get_profile(plain, &profile);
     krb5_free_context(plain);
@@ -198,8 +203,7 @@ ProfilePtr makeProfile() {
     auto overlay = std::make_unique<Overlay>(readKrb5Conf());
     profile_t profile = nullptr;
     if (const long code = profile_init_vtable(&functions, overlay.get(), &profile))
-        throw KerberosException(KerbMessage(static_cast<krb5_error_code>(code), "init profile"),
-                                static_cast<int>(code));
+        checkKerberos(static_cast<krb5_error_code>(code), "init profile");
     overlay.release();
     return ProfilePtr(profile);
 }

@@ -11,7 +11,8 @@
 
 namespace zorv {
 
-enum class KdcService : uint8_t { kdc, kpasswd };
+// Numbered as among all services of a controller.
+enum class KdcService : uint8_t { kdc = 2, kpasswd = 3 };
 
 struct KdcServer {
     std::string host;
@@ -19,9 +20,10 @@ struct KdcServer {
     uint16_t port = 0;
 };
 
-// The controllers of a realm that give tickets or change passwords, best first. An empty list or an
-// exception ends the request with "cannot resolve". Without an answer, which is the default, the
-// Kerberos library looks into krb5.conf and DNS by itself.
+// The controllers of a realm that give tickets or change passwords, best first, without those that
+// are known to be dead: the Kerberos library waits some 20 seconds for a silent one. An empty list
+// or an exception ends the request with "cannot resolve". Without an answer, which is the default,
+// the library looks into krb5.conf and DNS by itself.
 Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
 locateKdcSlot();
 
