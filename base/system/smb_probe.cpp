@@ -66,7 +66,7 @@ int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline dea
     if (socket < 0) return failed("Get Socket failed: ", socket);
     if (const int rc = connectWithTimeout(socket, address, deadline.within(timeout)); rc != 0) {
         error = withCode("Connect failed: ", rc);
-        return 1;
+        return rc == ETIME ? ETIME : 1;
     }
     const ssize_t written =
         writeWithTimeout(socket, negotiateRequest().data(), deadline.within(timeout));

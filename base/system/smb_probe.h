@@ -11,8 +11,8 @@
 namespace zorv {
 
 // Sends a negotiate request to the address and waits for whatever comes back. Returns 0 when
-// something did, ETIME when the host took the connection but stayed silent, else 1; `error` then
-// says why. Each step has the configured time-out, all of them together the deadline.
+// something did, ETIME when the host stayed silent, else 1; `error` then says why. Each step has
+// the configured time-out, all of them together the deadline.
 int TrySmbNegotiate(const sockaddr_in& address, std::string& error,
                     Deadline deadline = Deadline::never());
 
