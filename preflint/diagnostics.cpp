@@ -11,16 +11,17 @@ namespace preflint {
 namespace {
 
 int indentLevel = 0;
+// Null when the log can't be written.
 FILE* stream = stderr;
 
 void write(const char* format, va_list arguments) {
-    fputs(visibleText(zorv::formatList(format, arguments)).c_str(), stream);
+    if (stream) fputs(visibleText(zorv::formatList(format, arguments)).c_str(), stream);
 }
 
 }  // namespace
 
 void diagLine(const char* format, ...) {
-    fprintf(stream, "%*s", indentLevel, "");
+    diagMore("%*s", indentLevel, "");
     va_list arguments;
     va_start(arguments, format);
     write(format, arguments);
@@ -38,10 +39,6 @@ Indentation::Indentation(int more) : m_before(indentLevel) { change(more); }
 Indentation::~Indentation() { indentLevel = m_before; }
 void Indentation::change(int more) { indentLevel = std::max(indentLevel + more, 0); }
 
-bool openDiagnosticsLog(const char* path) {
-    FILE* log = fopen(path, "we");
-    if (log) stream = log;
-    return log;
-}
+void openDiagnosticsLog(const std::string& path) { stream = fopen(path.c_str(), "we"); }
 
 }  // namespace preflint

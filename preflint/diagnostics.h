@@ -2,6 +2,8 @@
 // to standard error with --verbose, else to a log in the work directory.
 #pragma once
 
+#include <string>
+
 namespace preflint {
 
 // Begins a line with the current indentation. The text brings its own line end.
@@ -26,7 +28,7 @@ private:
     const int m_before;
 };
 
-// Until then, and with --verbose for good, diagnostics go to standard error.
-bool openDiagnosticsLog(const char* path);
+// From now on diagnostics go to this file, and no longer to standard error.
+void openDiagnosticsLog(const std::string& path);
 
 }  // namespace preflint

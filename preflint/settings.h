@@ -38,6 +38,10 @@ struct PrecheckSettings {
     std::set<std::string> extraDomains;
     bool verbose = false;
     std::string xmlPath;  // "-" is standard output
+    std::string temporaryRoot;
+
+    // Where the checks work, with a slash at its end. It is the current directory.
+    std::string workDirectory;
 
     // Text results are printed at the end instead of as each test ends.
     bool deferReport = false;

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+namespace preflint {
+
+// Ends the run before its first check. The text goes to standard error.
+class StartupFailure final : public std::runtime_error {
+public:
+    StartupFailure(const std::string& message, int exitCode)
+        : std::runtime_error(message), m_exitCode(exitCode) {}
+
+    int exitCode() const { return m_exitCode; }
+
+private:
+    int m_exitCode;
+};
+
+}  // namespace preflint
