@@ -365,7 +365,7 @@ TEST(AuditConfiguration, KeepsValuesThroughSavingAndReloading) {
     ASSERT_EQ(saved.loadFromFile(path), 0);
     for (size_t i = 0; i < values.size(); ++i)
         saved.setProperty("key" + std::to_string(i), values[i]);
-    saved.setProperty("a strange: name", "x");
+    saved.setProperty("a strange:\nname", "x");
     saved.setValueList("list", values);
     saved.setValueList("short", {"a  b"});
     // Twice, since what was read from a file is written in another way than what was set.
@@ -376,7 +376,7 @@ TEST(AuditConfiguration, KeepsValuesThroughSavingAndReloading) {
         EXPECT_EQ(loaded.size(), saved.size()) << round;
         for (size_t i = 0; i < values.size(); ++i)
             EXPECT_EQ(loaded.getProperty("key" + std::to_string(i)), values[i]) << round;
-        EXPECT_EQ(loaded.getProperty("a strange: name"), "x") << round;
+        EXPECT_EQ(loaded.getProperty("a strange:\nname"), "x") << round;
         EXPECT_EQ(auditList(loaded, "list"), values) << round;
         EXPECT_THAT(auditList(loaded, "short"), ElementsAre("a  b")) << round;
         writeFile(path, "");

@@ -109,37 +109,27 @@ std::string withoutMarks(std::string_view text) {
 
 // Control characters that came from escapes would end or split the line.
 std::string withEscapedControls(std::string_view text) {
+    constexpr std::string_view CONTROLS = "\t\n\v\f\r";
+    constexpr std::string_view LETTERS = "tnvfr";
     std::string result;
     for (const char c : text) {
-        switch (c) {
-            case '\t':
-                result += "\\t";
-                break;
-            case '\n':
-                result += "\\n";
-                break;
-            case '\v':
-                result += "\\v";
-                break;
-            case '\f':
-                result += "\\f";
-                break;
-            case '\r':
-                result += "\\r";
-                break;
-            default:
-                result += c;
-        }
+        const size_t found = CONTROLS.find(c);
+        if (found == std::string_view::npos)
+            result += c;
+        else
+            result.append("\\") += LETTERS[found];
     }
     return result;
 }
 
 std::string escapedName(std::string_view name) {
+    constexpr std::string_view MEANINGFUL = " :=\\\"'#!";
     std::string result;
     for (const char c : name) {
-        if (IsSpaceChar(c) || std::string_view(":=\\\"'#!").find(c) != std::string_view::npos)
-            result += '\\';
-        result += c;
+        if (IsCntrlChar(c) || MEANINGFUL.find(c) != std::string_view::npos)
+            result += VFWEscapeToHex(c);
+        else
+            result += c;
     }
     return result;
 }

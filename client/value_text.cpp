@@ -173,19 +173,21 @@ bool VFWIsStringInList(std::string_view list, std::string_view text) {
     return false;
 }
 
+std::string VFWEscapeToHex(char c) {
+    constexpr char DIGITS[] = "0123456789ABCDEF";
+    const auto byte = static_cast<unsigned char>(c);
+    return {'\\', 'x', DIGITS[byte >> 4], DIGITS[byte & 15]};
+}
+
 std::string VFWEscapeValue(std::string_view text) {
     std::string value = "\"";
     for (const char c : text) {
-        if (c == '"' || c == '\\') {
-            value.append("\\") += c;
-        } else if (c == '$' || IsCntrlChar(c)) {
-            // Not as "\$" or "\n": these are looked at before the quotes are.
-            constexpr char DIGITS[] = "0123456789ABCDEF";
-            value.append("\\x") += DIGITS[c >> 4];
-            value += DIGITS[c & 15];
-        } else {
+        if (c == '"' || c == '\\') value.append("\\") += c;
+        // Not as "\$" or "\n": these are looked at before the quotes are.
+        else if (c == '$' || IsCntrlChar(c))
+            value += VFWEscapeToHex(c);
+        else
             value += c;
-        }
     }
     return value + "\"";
 }

@@ -45,5 +45,7 @@ std::string VFWGetFileNameFromFileReference(std::string_view text);
 // Whether a text is an item of a list with commas or white space in between.
 bool VFWIsStringInList(std::string_view list, std::string_view text);
 
+// "\x2C" for a comma.
+std::string VFWEscapeToHex(char c);
 // The text in quotes, so that reading it as a value or as a list's item gives the same text.
 std::string VFWEscapeValue(std::string_view text);
