@@ -12,8 +12,10 @@ namespace zorv::DN {
 
 namespace {
 
-constexpr std::string_view SPECIAL_IN_DN = "\\,+=\"\r<>#;\n()";
-constexpr std::string_view SPECIAL_IN_DN_OR_BLANK = " \\,+=\"\r<>#;\n()";
+constexpr std::string_view SPECIAL_IN_DN = "\\,+=\"<>#;";
+// What may stand behind a backslash in a DN. Older names also have one before parentheses and line
+// ends.
+constexpr std::string_view ESCAPED_IN_DN = " \\,+=\"\r<>#;\n()";
 constexpr std::string_view SPECIAL_IN_CANONICAL = "\\/";
 constexpr std::string_view SPECIAL_IN_FILTER = "\\*()";
 
@@ -24,6 +26,18 @@ std::string escape(std::string_view text, std::string_view special) {
     for (const char c : text) {
         if (isOneOf(special, c)) escaped += '\\';
         escaped += c;
+    }
+    return escaped;
+}
+
+// Control characters have no other form than their numbers (RFC 4514).
+std::string escapeControls(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        if (IsCntrlChar(c))
+            escaped += "\\" + bytesToHex({&c, 1});
+        else
+            escaped += c;
     }
     return escaped;
 }
@@ -147,11 +161,12 @@ std::string escapeDNString(std::string_view value) {
     if (first == std::string_view::npos) return escape(value, " ");
     const size_t end = value.find_last_not_of(' ') + 1;
     return escape(value.substr(0, first), " ") +
-           escape(value.substr(first, end - first), SPECIAL_IN_DN) + escape(value.substr(end), " ");
+           escapeControls(escape(value.substr(first, end - first), SPECIAL_IN_DN)) +
+           escape(value.substr(end), " ");
 }
 
 std::string unescapeDNString(std::string_view value) {
-    return unescape(value, SPECIAL_IN_DN_OR_BLANK);
+    return unescape(value, ESCAPED_IN_DN);
 }
 
 std::string escapeCanonicalString(std::string_view part) {
@@ -173,7 +188,7 @@ std::string escapeLDAPFilter(std::string_view value) {
     for (const char c : value) {
         if (isOneOf(SPECIAL_IN_FILTER, c)) {
             escaped += {'\\', c};
-        } else if (isOneOf(SPECIAL_IN_DN_OR_BLANK, c) || !IsPrintChar(c)) {
+        } else if (isOneOf(ESCAPED_IN_DN, c) || !IsPrintChar(c)) {
             escaped += "\\" + bytesToHex({&c, 1});
         } else {
             escaped += c;

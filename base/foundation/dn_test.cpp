@@ -63,6 +63,8 @@ TEST(DN, WritesAndReadsExtendedNames) {
 TEST(DN, Escapes) {
     EXPECT_EQ(DN::escapeDNString(" a, b "), "\\ a\\, b\\ ");
     EXPECT_EQ(DN::escapeDNString("  "), "\\ \\ ");
+    // What servers and the LDAP library read back.
+    EXPECT_EQ(DN::escapeDNString("R&D (EU)\n"), "R&D (EU)\\0A");
     EXPECT_EQ(DN::escapeCanonicalString("a/b\\"), "a\\/b\\\\");
     EXPECT_EQ(DN::escapeLDAPString("(cn=*)"), "\\(cn=\\*\\)");
     EXPECT_EQ(DN::escapeLDAPFilter("(cn=*)\té"), "\\(cn\\3D\\*\\)\\09\\C3\\A9");
@@ -72,6 +74,7 @@ TEST(DN, Escapes) {
         EXPECT_EQ(DN::unescapeLDAPString(DN::escapeLDAPFilter(value)), value);
     }
     EXPECT_EQ(DN::unescapeDNString("a\\2Cb"), "a,b");
+    EXPECT_EQ(DN::unescapeDNString("\\(a\\)\\\n"), "(a)\n");
     for (const char* bad : {"ab\\", "a\\zz", "a\\2"})
         EXPECT_THROW(DN::unescapeDNString(bad), BadDataException) << bad;
 }
