@@ -31,6 +31,14 @@ namespace zorv {
                                          __func__, __VA_ARGS__);                                \
     } while (false)
 
+// For the lines that support asks for: DIAG in the category's own "diag." logger, when the category
+// has that level too.
+#define LOG_DIAG(category, ...)                                                 \
+    do {                                                                        \
+        if ((category).isLevelEnabled(::zorv::Logger::DIAG))                    \
+            LOG(::zorv::getDiagLogger((category).logger()), DIAG, __VA_ARGS__); \
+    } while (false)
+
 // What can be set for a category; -1 takes over the parent's.
 struct LoggerSettings {
     int level = -1;
