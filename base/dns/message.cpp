@@ -40,8 +40,12 @@ uint8_t byteAt(std::string_view message, size_t offset) {
     return static_cast<uint8_t>(message[offset]);
 }
 
-void appendLabel(std::string& name, std::string_view label) {
+void appendLabel(std::string& name, std::string_view label, LabelText form) {
     if (!name.empty()) name += '.';
+    if (form == LabelText::plain) {
+        name += label;
+        return;
+    }
     for (const char c : label) {
         if (c == '.' || c == '\\') {
             name += '\\';
@@ -68,7 +72,7 @@ NetBuf encodeDnsQuestion(std::string_view name, DnsType type, bool recurse) {
     return question;
 }
 
-std::string GetDnsName(std::string_view message, size_t& offset) {
+std::string GetDnsName(std::string_view message, size_t& offset, LabelText form) {
     std::string name;
     size_t size = 0;
     int pointers = 0;
@@ -86,14 +90,14 @@ std::string GetDnsName(std::string_view message, size_t& offset) {
         if (length == 0) break;
         if (length > MAX_LABEL) {
             std::string label;
-            appendLabel(label, message.substr(at, length));
+            appendLabel(label, message.substr(at, length), LabelText::escaped);
             throw BadDataException(
                 VS("the length(%d) of label '%s' exceeds the DNS label size limit", length,
                    label.c_str()),
                 0);
         }
         byteAt(message, at + length - 1);
-        appendLabel(name, message.substr(at, length));
+        appendLabel(name, message.substr(at, length), form);
         at += length;
         size += length + 1;
         if (size > MAX_NAME + 1)

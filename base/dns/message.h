@@ -17,11 +17,14 @@ enum class DnsType : uint16_t { A = 1, CNAME = 5, PTR = 12, SRV = 33 };
 // BadDataException when `name` or one of its labels is too long.
 NetBuf encodeDnsQuestion(std::string_view name, DnsType type, bool recurse);
 
-// Reads the name at `offset` of a message, which moves behind it, and follows its pointers. Dots
-// and backslashes inside a label get a backslash in front, blanks and control characters become
-// "\DDD", as `dig` shows them. Throws NetBufException when the name runs out of the message, and
-// BadDataException when it is none.
-std::string GetDnsName(std::string_view message, size_t& offset);
+// How the characters of a label come out: as they are, or as `dig` shows them, with a backslash in
+// front of dots and backslashes and "\DDD" for blanks and control characters.
+enum class LabelText : bool { plain, escaped };
+
+// Reads the name at `offset` of a message, which moves behind it, and follows its pointers. Throws
+// NetBufException when the name runs out of the message, and BadDataException when it is none.
+std::string GetDnsName(std::string_view message, size_t& offset,
+                       LabelText form = LabelText::escaped);
 
 // A server's answer.
 class DnsMessage final {

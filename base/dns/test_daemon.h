@@ -38,7 +38,11 @@ public:
         waitpid(m_process, nullptr, 0);
     }
 
-    void signal(int number) const { kill(m_process, number); }
+    // A stopped process does nothing any more when this returns.
+    void signal(int number) const {
+        kill(m_process, number);
+        if (number == SIGSTOP) waitpid(m_process, nullptr, WUNTRACED);
+    }
 
 private:
     const pid_t m_process;
