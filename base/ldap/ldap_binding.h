@@ -7,21 +7,32 @@
 // Threads may share it: one at a time has the connection, for the whole of its operation.
 #pragma once
 
-#include <ldap.h>
-
+#include <atomic>
 #include <chrono>
-#include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <source_location>
 #include <string>
 
 #include "base/foundation/mutex.h"
 #include "base/ldap/binding.h"
 
+struct ldap;
+
 namespace zorv {
+
+class LdapConnection;
+class LdapEntry;
+struct SearchProgress;
+enum class Transport;
 
 class LDAPBinding : public virtual Binding {
 public:
+    using Timeout = std::chrono::nanoseconds;
+    static constexpr Timeout NO_TIMEOUT = Timeout::max();
+
     // Not connected. The time-outs are those of the configuration.
     LDAPBinding();
     ~LDAPBinding() override;
@@ -32,30 +43,32 @@ public:
     // then.
     void openConnection(const std::string& server);
     virtual void disconnect();
-    // False also after the connection was lost. It doesn't come back by itself, since the next one
-    // would be nobody's.
+    // False also after the connection was lost. It doesn't come back by itself, since nobody would
+    // be logged on any more.
     bool isConnected() const override;
 
     std::string getServer() const override;
-    // Names the server where it was connected to by another name, or by its address.
+    // For a server that is known by another name than the one it was connected to by.
     void setServer(const std::string& name);
     // -1 when there is no connection.
     int getPort() const;
 
-    // How long an operation may take, and how long a search may wait for the next part of its
-    // answer. NO_TIMEOUT is no limit.
-    static constexpr auto NO_TIMEOUT = std::chrono::nanoseconds::max();
-    void setTimeout(std::chrono::nanoseconds timeout);
-    void setSearchTimeout(std::chrono::nanoseconds timeout);
+    // How long an operation may take.
+    void setTimeout(Timeout timeout) { m_timeout = timeout; }
+    Timeout getTimeout() const { return m_timeout; }
+    // How long a search may wait for the next object of its answer.
+    void setSearchTimeout(Timeout timeout) { m_searchTimeout = timeout; }
+    Timeout getSearchTimeout() const { return m_searchTimeout; }
 
     ADObject fetch(const FetchRequest& request) override;
     ADObjectList search(const SearchRequest& request) override;
     ADObjectList children(const ADObject& parent, const AttributeList& attributes) override;
     PagedObjectList pagedSearch(unsigned pageSize, const SearchRequest& request) override;
     void doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) override;
-    // Adds all values of one attribute to the object, however many the server gives at a time.
+    // Adds all values of an attribute to the object, however few the server gives at a time. After
+    // an exception the object is as it was.
     virtual void getAttributeValues(const ADObject& object, const std::string& name,
-                                    ExtendedDN extendedDNs = ExtendedDN::strip);
+                                    ExtendedDN extendedDNs);
 
     void add(const ADObject& object) override;
     void rename(const ADObject& object, const std::string& newName) override;
@@ -64,8 +77,61 @@ public:
     // Gives the object another parent. It keeps its old DN.
     virtual void move(const ADObject& object, const std::string& newParent);
 
+protected:
+    // Seconds, of which -1 is no limit.
+    static Timeout configuredTimeout(std::string_view key, int64_t otherwise);
+
+    // In place of the connection before.
+    void connect(const std::string& server, Transport transport, Deadline deadline);
+    // Throws when there is none. `task` is what it was wanted for.
+    LdapConnection& connection(std::string_view task);
+    // Throws what the server or the library has to say. A lost connection is given up.
+    [[noreturn]] void fail(std::string_view task, int code,
+                           const std::source_location& where = std::source_location::current());
+
+    // Held for the whole of every operation.
+    mutable Mutex m_mutex;
+    // The base of searches that name none.
+    std::string m_defaultNamingContext;
+
 private:
-    Mutex m_mutex;
+    friend class ExtendedTimeoutLock;
+
+    // Reads the next page, or the whole answer when there is no page size.
+    ADObjectList readPage(SearchRequest request, std::optional<unsigned> pageSize,
+                          SearchProgress& progress);
+    // Reads the entries at or right below `request.base`.
+    ADObjectList readEntries(const std::string& task, SearchRequest request);
+    ADObject makeObject(LdapEntry& entry, ExtendedDN extendedDNs) const;
+    // The same filter, without objects that lost their names in a replication conflict.
+    std::string withoutConflicts(const std::string& filter);
+    // Sends a change and waits for its result. `call` is the library's name for it.
+    void change(const std::string& task, const char* call, const std::string& dn,
+                const std::function<int(ldap*, int* id)>& send);
+
+    std::unique_ptr<LdapConnection> m_connection;
+    std::atomic<Timeout> m_timeout;
+    std::atomic<Timeout> m_searchTimeout;
+
+    // Guards the name, which is wanted while another thread has the connection.
+    mutable std::mutex m_nameMutex;
+    std::string m_server;
+};
+
+// Keeps the binding to this thread and doubles its time-outs, for the second attempt of an
+// operation.
+class ExtendedTimeoutLock final {
+public:
+    explicit ExtendedTimeoutLock(LDAPBinding& binding);
+    ~ExtendedTimeoutLock();
+    ExtendedTimeoutLock(const ExtendedTimeoutLock&) = delete;
+    ExtendedTimeoutLock& operator=(const ExtendedTimeoutLock&) = delete;
+
+private:
+    LDAPBinding& m_binding;
+    const Lock m_hold;
+    const LDAPBinding::Timeout m_timeout;
+    const LDAPBinding::Timeout m_searchTimeout;
 };
 
 }  // namespace zorv

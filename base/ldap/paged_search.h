@@ -8,6 +8,7 @@
 #pragma once
 
 #include <deque>
+#include <limits>
 #include <memory>
 #include <string>
 
@@ -19,8 +20,21 @@ namespace zorv {
 // Stands in a search's cookie when its pages come from the object cache.
 inline constexpr char CACHE_COOKIE[] = "zorvCacheCookie";
 
+struct SearchProgress {
+    // There is no further page.
+    bool done = false;
+    // Where the server goes on. Empty before the first page and after the last one.
+    std::string cookie;
+    // The server's guess at the size of the whole answer; 0 when it makes none.
+    int estimate = 0;
+    // How many objects have come so far.
+    size_t received = 0;
+    // The server has refused larger pages.
+    unsigned largestPage = std::numeric_limits<int>::max();
+};
+
 // One such search. One thread at a time uses it. Letting go of it ends the search on the server.
-class PagedObjectListImpl final {
+class PagedObjectListImpl final : public SearchProgress {
 public:
     PagedObjectListImpl(std::shared_ptr<Binding> binding, SearchRequest request, unsigned pageSize);
     ~PagedObjectListImpl();
@@ -37,16 +51,8 @@ public:
 
     // The current page.
     ADObjectList objects;
-    // There is no further one.
-    bool done = false;
     // How often `nextPage` has been called.
     int pageCount = 0;
-    // The server's guess at the size of the whole answer; 0 when it makes none.
-    int estimate = 0;
-    // Where the server goes on. Empty before the first page and after the last one.
-    std::string cookie;
-    // How many objects have come so far.
-    size_t received = 0;
 
     // What the object cache remembers of a search that it serves: which attributes it asked for,
     // and what is still to be delivered.

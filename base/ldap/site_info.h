@@ -2,13 +2,13 @@
 // it and the asking host are.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/foundation/guid.h"
+#include "base/foundation/sid.h"
 #include "safe/deadline.h"
 
 namespace zorv {
@@ -28,7 +28,7 @@ struct SiteInfo {
     // Of the controller, and of the host that asks.
     std::string siteName1;
     std::string siteName2;
-    // The site nearest to the host's own, if the controller knows one.
+    // The site nearest to the host's own, when the controller knows one.
     std::string nextClosestSite;
     uint32_t version = 0;
     uint32_t lmTokens = 0;
@@ -39,20 +39,53 @@ struct SiteInfo {
     bool isDSRV() const { return flags & 0x10; }
     bool isKDC() const { return flags & 0x20; }
     bool isTimeServer() const { return flags & 0x40; }
-    // In the host's site, or in the one that the configuration prefers for the forest.
-    bool isClosestSite() const { return flags & 0x80; }
+    // In the host's site, or in the one that the configuration prefers.
+    bool isClosestSite() const { return flags & CLOSEST_SITE; }
     bool isWritable() const { return flags & 0x100; }
     bool isGoodNTP() const { return flags & 0x200; }
     bool isGoodNDNC() const { return flags & 0x400; }
     bool isRODC() const { return flags & 0x800; }
     bool isWin2k12() const { return flags & 0x4000; }
     bool isWin2k12r2() const { return flags & 0x8000; }
+
+    static constexpr uint32_t CLOSEST_SITE = 0x80;
 };
 
-// Asks a controller, by name or address, about a domain; an empty one is the controller's own.
-// Nothing when no usable answer came before the deadline; the log says why.
+// Which form of the answer is wanted; NETLOGON_NT_VERSION in [MS-ADTS].
+enum NtVersion : uint32_t {
+    NT_VERSION_5 = 0x2,
+    NT_VERSION_5EX = 0x4,
+    NT_VERSION_5EX_WITH_IP = 0x8,
+    NT_VERSION_WITH_CLOSEST_SITE = 0x10,
+    NT_VERSION_AVOID_NT4EMUL = 0x1000000,
+};
+
+// What a controller is asked. Everything but the server may be left out.
+struct SiteInfoQuery {
+    // By name or address.
+    std::string server{};
+    // The controller's own when empty.
+    std::string dnsDomain{};
+    std::string host{};
+    std::string user{};
+    // The kinds of account that the user may be.
+    uint32_t aac = 0;
+    SID domainSid{};
+    Guid domainGuid{};
+    // 0: what the controller understands.
+    uint32_t ntVer = 0;
+
+    std::string buildFilter(uint32_t ntVersion) const;
+    // Nothing when no usable answer came before the deadline; the log says why.
+    std::optional<SiteInfo> loadSiteInfo(Deadline deadline) const;
+};
+
 std::optional<SiteInfo> loadSiteInfoForDC(std::string_view domain, const std::string& server,
                                           Deadline deadline);
+
+// Reads an answer to a question for `ntVersion`. Throws BadDataException or NetBufException when it
+// is malformed.
+SiteInfo decodeNetLogon(std::string_view answer, uint32_t ntVersion);
 
 // The site that the configuration prefers for a forest; empty when it doesn't say.
 std::string getSiteOverride(std::string_view forest);

@@ -10,13 +10,16 @@ namespace zorv {
 
 class UDPBinding final : public LDAPBinding {
 public:
-    // "host" or "host:port". Sends nothing.
+    // By name or address. Sends nothing.
     explicit UDPBinding(const std::string& server);
 
-    // Each request has a socket of its own, so no late answer to an earlier one can be taken for
-    // its answer.
+    // Each request has a socket of its own, so that no late answer to an earlier one can be taken
+    // for the answer. These two read the root DSE, whatever the scope.
     ADObject fetch(const FetchRequest& request) override;
     ADObjectList search(const SearchRequest& request) override;
+
+private:
+    void reConnect(Timeout timeout);
 };
 
 }  // namespace zorv

@@ -1,0 +1,144 @@
+#include "base/ldap/ldap_socket.h"
+
+#include <arpa/inet.h>
+#include <lber.h>
+#include <netinet/tcp.h>
+#include <openldap.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <vector>
+
+#include "base/dns/lookup.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/text.h"
+#include "base/system/connectutil.h"
+
+namespace zorv {
+
+namespace {
+
+struct Target {
+    std::string host;
+    uint16_t port;
+};
+
+Target parseTarget(const std::string& server) {
+    const size_t colon = server.rfind(':');
+    if (colon == std::string::npos) return {server, LDAP_PORT};
+    const auto port = parseNumber<uint16_t>(std::string_view(server).substr(colon + 1));
+    if (!port || *port == 0) throw LDAPException("bad port in " + server, LDAP_PARAM_ERROR);
+    return {server.substr(0, colon), *port};
+}
+
+std::vector<std::string> addressesOf(const std::string& host, Deadline deadline) {
+    in_addr address;
+    if (inet_pton(AF_INET, host.c_str(), &address) == 1) return {host};
+    const HostentPtr found = IntegratedLookup(host, LookupBy::name, RouteCheck::no, deadline);
+    if (!found || found->addresses.empty())
+        throw LDAPException("cannot connect to " + host + ": the host has no address",
+                            LDAP_SERVER_DOWN);
+    return found->addresses;
+}
+
+}  // namespace
+
+// What the library calls. Nothing in here throws.
+struct LdapSocket::Layer {
+    static LdapSocket& self(Sockbuf_IO_Desc* layer) {
+        return *static_cast<LdapSocket*>(layer->sbiod_pvt);
+    }
+
+    static int setup(Sockbuf_IO_Desc* layer, void* socket) {
+        layer->sbiod_pvt = socket;
+        return 0;
+    }
+    static int remove(Sockbuf_IO_Desc*) { return 0; }
+    static int close(Sockbuf_IO_Desc*) { return 0; }
+    static int control(Sockbuf_IO_Desc* layer, int option, void*) {
+        return option == LBER_SB_OPT_DATA_READY && self(layer).m_begin != self(layer).m_end;
+    }
+    static ber_slen_t read(Sockbuf_IO_Desc* layer, void* to, ber_len_t size) {
+        return self(layer).receive(to, size);
+    }
+    static ber_slen_t write(Sockbuf_IO_Desc* layer, void* from, ber_len_t size) {
+        return self(layer).transmit(from, size);
+    }
+
+    static inline Sockbuf_IO functions{setup, remove, control, read, write, close};
+};
+
+LdapSocket::LdapSocket(const std::string& server, Transport transport, Deadline deadline)
+    : m_transport(transport), m_deadline(deadline) {
+    const Target target = parseTarget(server);
+    m_port = target.port;
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(m_port);
+    const int type = transport == Transport::tcp ? SOCK_STREAM : SOCK_DGRAM;
+    for (const std::string& text : addressesOf(target.host, deadline)) {
+        m_socket = Descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
+        if (m_socket < 0) throwSystemError("socket");
+        address.sin_addr.s_addr = inet_addr(text.c_str());
+        // Of a datagram socket this also keeps away what others than the server send.
+        m_error = connectWithTimeout(m_socket, address, deadline);
+        if (m_error == 0) break;
+    }
+    if (m_error != 0)
+        throw LDAPException("cannot connect to " + server + ": " + problem(),
+                            timedOut() ? LDAP_TIMEOUT : LDAP_SERVER_DOWN);
+    const int on = 1;
+    if (transport == Transport::tcp) setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+LDAP* LdapSocket::createHandle() {
+    LDAP* handle = nullptr;
+    const int result = ldap_init_fd(m_socket, LDAP_PROTO_EXT, nullptr, &handle);
+    if (result != LDAP_SUCCESS) throw LDAPException("ldap init", result);
+    Sockbuf* buffer = nullptr;
+    ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer);
+    ber_sockbuf_add_io(buffer, &Layer::functions, LBER_SBIOD_LEVEL_PROVIDER, this);
+    return handle;
+}
+
+std::string LdapSocket::problem() const {
+    if (m_error == HUNG_UP) return "the server closed the connection";
+    return m_error == 0 ? "" : safeStrerror(m_error);
+}
+
+ber_slen_t LdapSocket::receive(void* to, ber_len_t size) {
+    if (m_begin == m_end) {
+        const ssize_t received = recv(m_socket, m_buffer.data(), m_buffer.size(), MSG_DONTWAIT);
+        if (received < 0) {
+            if (errno != EAGAIN) m_error = errno;
+            return -1;
+        }
+        if (received == 0 && m_transport == Transport::tcp) {
+            m_error = HUNG_UP;
+            return 0;
+        }
+        if (received == 0) {
+            // A datagram without anything in it.
+            errno = EAGAIN;
+            return -1;
+        }
+        m_begin = 0;
+        m_end = static_cast<size_t>(received);
+    }
+    const size_t taken = std::min<size_t>(size, m_end - m_begin);
+    memcpy(to, m_buffer.data() + m_begin, taken);
+    m_begin += taken;
+    return static_cast<ber_slen_t>(taken);
+}
+
+ber_slen_t LdapSocket::transmit(const void* from, ber_len_t size) {
+    const ssize_t sent =
+        writeWithTimeout(m_socket, {static_cast<const char*>(from), size}, m_deadline);
+    if (sent >= 0) return sent;
+    m_error = errno;
+    return -1;
+}
+
+}  // namespace zorv
