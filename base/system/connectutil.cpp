@@ -43,13 +43,10 @@ std::string withPort(const SockAddr& address) {
 
 }  // namespace
 
-int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline) {
+int connectNonBlocking(int socket, const sockaddr_in& address, Deadline deadline) {
     const auto start = monotonicNow();
     const auto peer = [&address] { return withPort(SockAddr(address)); };
 
-    const int flags = fcntl(socket, F_GETFL);
-    const bool isBlocking = !(flags & O_NONBLOCK);
-    if (isBlocking) fcntl(socket, F_SETFL, flags | O_NONBLOCK);
     int error = connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0
                     ? 0
                     : errno;
@@ -69,7 +66,6 @@ int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline
             safeStrerror(error).c_str());
         return error;
     }
-    if (isBlocking) fcntl(socket, F_SETFL, flags);
     LOG(logger, DEBUG, "Connected to %s in %f seconds", peer().c_str(), secondsSince(start));
     return 0;
 }
@@ -80,6 +76,14 @@ int checkTcpConnect(const sockaddr_in& address) {
     if (probe < 0) return 1;
     const int error = connectWithTimeout(probe, address, Deadline::after(limit));
     return error == ETIME ? -1 : error != 0;
+}
+
+int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline) {
+    const int flags = fcntl(socket, F_GETFL);
+    fcntl(socket, F_SETFL, flags | O_NONBLOCK);
+    const int error = connectNonBlocking(socket, address, deadline);
+    if (error == 0) fcntl(socket, F_SETFL, flags);
+    return error;
 }
 
 namespace {

@@ -15,6 +15,8 @@ namespace zorv {
 
 // 0, ETIME when the deadline passed, else the errno value of the failure.
 int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline);
+// The same with fewer system calls, for a socket that was made non-blocking.
+int connectNonBlocking(int socket, const sockaddr_in& address, Deadline deadline);
 
 // Whether the TCP port accepts connections: 0, 1 when it refuses or can't be reached, -1 when it
 // doesn't answer in the time that the configuration allows.

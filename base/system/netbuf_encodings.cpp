@@ -41,12 +41,14 @@ constexpr size_t roundUp(size_t offset, size_t boundary) {
 
 void NetBuf::putDNSName(std::string_view name) {
     requireDNSLength("name", name, MAX_DNS_NAME);
+    std::string labels;
     for (const std::string& label : tokenize(name, ".")) {
         requireDNSLength("label", label, MAX_DNS_LABEL);
-        putUint8(static_cast<uint8_t>(label.size()));
-        putBytes(label);
+        labels += static_cast<char>(label.size());
+        labels += label;
     }
-    putUint8(0);
+    labels += '\0';
+    putBytes(labels);
 }
 
 std::string NetBuf::unicodeAt(size_t offset, size_t units) const {

@@ -69,7 +69,7 @@ void BSDSockets::connect(const NetAddr& address, int socketType) {
             setsockopt(m_socket, SOL_SOCKET, option, &BUFFER_SIZE, sizeof BUFFER_SIZE);
 
     const int error =
-        connectWithTimeout(m_socket, address.getAddr(), m_deadline.within(m_connectTimeout));
+        connectNonBlocking(m_socket, address.getAddr(), m_deadline.within(m_connectTimeout));
     if (error != 0) {
         disconnect();
         fail("BSDSockets::connect - connection to " + address.toString() + " failed.", error);
