@@ -1,5 +1,4 @@
-// Look-ups from the cache, and one that has to ask beside the least that asking takes: to open a
-// socket, connect, send, wait, receive and close.
+// Look-ups from the cache, and one that has to ask beside the least that asking takes.
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
@@ -9,6 +8,7 @@
 
 #include "base/dns/query.h"
 #include "base/dns/test_server.h"
+#include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
 
 namespace {
@@ -34,33 +34,39 @@ void cachedLookup(benchmark::State& state) {
 }
 BENCHMARK(cachedLookup)->Threads(1)->Threads(8)->UseRealTime();
 
-void plainExchange(benchmark::State& state) {
-    startServer();
-    const NetBuf question = encodeDnsQuestion(HOST, DnsType::A, true);
+// Opens a socket, connects, sends, polls, receives and closes.
+void exchange(std::string_view question) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(53);
     address.sin_addr.s_addr = inet_addr(SERVER);
-    for (auto _ : state) {
-        const int descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-        char answer[512];
-        if (connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-            send(descriptor, question.data().data(), question.length(), 0) < 0)
-            state.SkipWithError("no server");
-        pollfd waiting{descriptor, POLLIN, 0};
-        if (poll(&waiting, 1, 1000) != 1 || recv(descriptor, answer, sizeof answer, 0) < 0)
-            state.SkipWithError("no answer");
-        close(descriptor);
-    }
+    const int descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    pollfd waiting{descriptor, POLLIN, 0};
+    char answer[512];
+    if (connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        send(descriptor, question.data(), question.size(), 0) < 0 || poll(&waiting, 1, 1000) != 1 ||
+        recv(descriptor, answer, sizeof answer, 0) < 0)
+        throwSystemError("exchange");
+    close(descriptor);
 }
-BENCHMARK(plainExchange)->UseRealTime();
 
+// The two take turns, so that what else the machine does strikes both.
 void uncachedLookup(benchmark::State& state) {
     startServer();
-    for (auto _ : state)
-        benchmark::DoNotOptimize(
-            queryHost(HOST, RouteCheck::no, Deadline::never(), CacheUse::bypass));
+    const NetBuf question = encodeDnsQuestion(HOST, DnsType::A, true);
+    std::chrono::duration<double> plain{}, lookup{};
+    for (auto _ : state) {
+        const auto start = monotonicNow();
+        exchange(question.data());
+        const auto middle = monotonicNow();
+        queryHost(HOST, RouteCheck::no, Deadline::never(), CacheUse::bypass);
+        const auto end = monotonicNow();
+        plain += middle - start;
+        lookup += end - middle;
+        state.SetIterationTime(std::chrono::duration<double>(end - middle).count());
+    }
+    state.counters["plain_exchanges"] = lookup / plain;
 }
-BENCHMARK(uncachedLookup)->UseRealTime();
+BENCHMARK(uncachedLookup)->UseManualTime();
 
 }  // namespace
