@@ -14,5 +14,7 @@ enum CryptHashType : int { CRYPT_MD5 = 7, CRYPT_SHA256 = -202, CRYPT_NONE = 511 
 int cryptHashType(std::string_view salt);
 // A new salt; empty for a type without salts.
 std::string makeCryptSalt(int type);
+inline std::string makeMd5CryptSalt() { return makeCryptSalt(CRYPT_MD5); }
+inline std::string makeSha256CryptSalt() { return makeCryptSalt(CRYPT_SHA256); }
 
 }  // namespace zorv
