@@ -17,7 +17,6 @@ namespace zorv {
 namespace {
 
 LogCategory logger("base.aduser");
-LogCategory diagLogger("diag.base.aduser");
 
 using Options = KerberosHandle<krb5_get_init_creds_opt*, krb5_get_init_creds_opt_free>;
 
@@ -107,8 +106,8 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
     }
     logon.status = context.lastStatus();
     if (logon.status)
-        LOG(diagLogger, DIAG, "KRB-ERROR NT status: (%d)%s", logon.status,
-            winErrorToString(logon.status));
+        LOG_DIAG(logger, "KRB-ERROR NT status: (%d)%s", logon.status,
+                 winErrorToString(logon.status));
 }
 
 }  // namespace
@@ -116,7 +115,7 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
 Logon getCredentials(KerberosContext& context, krb5_principal client, std::string_view password,
                      const LogonRequest& request) {
     const std::string name = unparsePrincipal(context, client);
-    LOG(diagLogger, DIAG, "getCredentials for %s salt:%s", name.c_str(), request.salt.c_str());
+    LOG_DIAG(logger, "getCredentials for %s salt:%s", name.c_str(), request.salt.c_str());
     EnctypeList enctypes = request.key ? EnctypeList{request.key->enctype}
                                        : getKrb5EncList(std::string(textOf(client->realm)));
     Logon logon{.creds = KerberosCreds(context), .salt = request.salt};
@@ -139,26 +138,26 @@ Logon getCredentials(KerberosContext& context, krb5_principal client, std::strin
 
     // What the caller had kept may be out of date.
     if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !salt.empty()) {
-        LOG(diagLogger, DIAG, "Pre-auth failed, checking salt");
+        LOG_DIAG(logger, "Pre-auth failed, checking salt");
         const SaltAnswer answer = GetSaltFromKDC(context, client);
         if (answer.code || (answer.salt == salt && answer.enctype == enctypes.front())) {
-            LOG(diagLogger, DIAG, "Salt was correct, bad password");
+            LOG_DIAG(logger, "Salt was correct, bad password");
         } else {
-            LOG(diagLogger, DIAG,
-                "Salt was wrong triedSalt:%s realSalt:%s. Retry with the same password",
-                salt.c_str(), answer.salt.c_str());
+            LOG_DIAG(logger,
+                     "Salt was wrong triedSalt:%s realSalt:%s. Retry with the same password",
+                     salt.c_str(), answer.salt.c_str());
             logon.salt = answer.salt;
             tryLogon(context, client, password, request, enctypes, {}, logon);
         }
     }
 
     if (logon.code)
-        LOG(diagLogger, DIAG, "Error: %s for user %s (enctype: %s)",
-            KerbMessage(logon.code, "get creds").c_str(), name.c_str(),
-            enctypeName(enctypes.front()).c_str());
+        LOG_DIAG(logger, "Error: %s for user %s (enctype: %s)",
+                 KerbMessage(logon.code, "get creds").c_str(), name.c_str(),
+                 enctypeName(enctypes.front()).c_str());
     else if (logon.passwordExpiresIn)
-        LOG(diagLogger, DIAG, "password will expire in %lld seconds for user %s",
-            static_cast<long long>(logon.passwordExpiresIn->count()), name.c_str());
+        LOG_DIAG(logger, "password will expire in %lld seconds for user %s",
+                 static_cast<long long>(logon.passwordExpiresIn->count()), name.c_str());
     return logon;
 }
 
