@@ -86,6 +86,7 @@ public:
         shutdown(m_socket, SHUT_RDWR);
         m_thread.join();
         close(m_socket);
+        close(m_stranger);
     }
 
     std::string request;
@@ -113,6 +114,10 @@ private:
                 answer.replace(24, 8, request, 40, 8);
                 putTime(answer, 32);
                 putTime(answer, 40);
+                // A stranger is always quicker, with the year 2000.
+                std::string stranger = answer;
+                writeUint32BE(&stranger[40], 3155673600);
+                sendto(m_stranger, stranger.data(), stranger.size(), 0, address, size);
                 m_spoil(answer);
                 sendto(m_socket, answer.data(), answer.size(), 0, address, size);
             }
@@ -122,6 +127,7 @@ private:
     const Spoil m_spoil;
     const int m_answers;
     const int m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int m_stranger = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     std::thread m_thread;
 };
 
