@@ -1,10 +1,12 @@
 #include "sluicer/event_socket.h"
 
 #include <sys/socket.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
+#include <iterator>
 
 #include "client/unix_socket.h"
 #include "safe/wait.h"
@@ -40,35 +42,53 @@ bool EventSocket::connect() {
     return false;
 }
 
-bool EventSocket::send(std::string_view bytes) {
-    while (!bytes.empty()) {
-        const ssize_t sent =
-            ::send(m_descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+size_t EventSocket::send(std::span<const std::string_view> records) {
+    size_t done = 0;
+    size_t sentOfNext = 0;
+    while (done < records.size()) {
+        iovec parts[16];
+        msghdr message{};
+        message.msg_iov = parts;
+        for (size_t i = done; i < records.size() && message.msg_iovlen < std::size(parts); ++i)
+            parts[message.msg_iovlen++] = {const_cast<char*>(records[i].data()), records[i].size()};
+        parts[0] = {static_cast<char*>(parts[0].iov_base) + sentOfNext,
+                    parts[0].iov_len - sentOfNext};
+
+        const ssize_t sent = sendmsg(m_descriptor, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (sent >= 0) {
-            bytes.remove_prefix(sent);
+            sentOfNext += sent;
+            for (; done < records.size() && sentOfNext >= records[done].size(); ++done)
+                sentOfNext -= records[done].size();
         } else if (errno == EAGAIN) {
             const int ready = waitFor(m_descriptor, POLLOUT, m_ending.limit().within(1s));
-            if (ready < 0 || m_ending.limit().hasPassed()) return false;
+            if (ready < 0 || m_ending.limit().hasPassed()) return done;
         } else if (errno != EINTR) {
-            return false;
+            return done;
         }
     }
-    return true;
+    return done;
 }
 
-bool EventSocket::write(std::string_view record) {
-    // That the daemon closed a connection only shows now, and it may be back already. What it got
-    // of the record went with the connection.
-    if (isConnected() && send(record)) return true;
-    disconnect();
-    if (!connect()) return false;
-    if (send(record)) return true;
-    const int error = errno;
-    if (mayReportLoss())
-        CLogWrite(m_log, CLOG_LEVEL_ERROR,
-                  "Event lost due to error when writing to Sentrel daemon, err = %d(%s). Please "
-                  "check if Sentrel service is running properly.",
-                  error, strerror(error));
-    disconnect();
-    return false;
+size_t EventSocket::write(std::span<const std::string_view> records) {
+    size_t written = 0;
+    while (written < records.size()) {
+        const bool isNew = !isConnected();
+        if (isNew && !connect()) break;
+        const size_t sent = send(records.subspan(written));
+        written += sent;
+        if (written == records.size()) break;
+
+        // That the daemon closed a connection only shows now, and it may be back already. What it
+        // got of the next record went with the connection.
+        const int error = errno;
+        disconnect();
+        if (!isNew || sent > 0) continue;
+        if (mayReportLoss())
+            CLogWrite(m_log, CLOG_LEVEL_ERROR,
+                      "Event lost due to error when writing to Sentrel daemon, err = %d(%s). "
+                      "Please check if Sentrel service is running properly.",
+                      error, strerror(error));
+        break;
+    }
+    return written;
 }

@@ -2,7 +2,8 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
+#include <chrono>
+#include <span>
 #include <string_view>
 
 #include "client/clog.h"
@@ -34,16 +35,16 @@ public:
     EventSocket& operator=(const EventSocket&) = delete;
     ~EventSocket() { disconnect(); }
 
-    // Whether the whole record went to a daemon that was there. Why not, the log tells once a
-    // minute.
-    bool write(std::string_view record);
+    // Returns how many of the records, from the first on, went whole to a daemon that was there.
+    // Why not all, the log tells once a minute.
+    size_t write(std::span<const std::string_view> records);
 
     bool isConnected() const { return m_descriptor >= 0; }
     void disconnect();
 
 private:
     bool connect();
-    bool send(std::string_view bytes);
+    size_t send(std::span<const std::string_view> records);
     bool mayReportLoss();
 
     const CLogHandle& m_log;

@@ -12,6 +12,8 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 #include "client/properties2.h"
 #include "safe/wait.h"
@@ -34,6 +36,12 @@ struct Header {
 };
 constexpr size_t MAX_TEXT = 8970;
 constexpr size_t BLOCK_LENGTH = sizeof(Header) + MAX_TEXT;
+
+Header headerOf(const char* block) {
+    Header header;
+    memcpy(&header, block, sizeof header);
+    return header;
+}
 
 CLogHandle theLog;
 
@@ -58,13 +66,15 @@ public:
     void run();
 
 private:
+    // As much as a pipe holds.
+    static constexpr size_t MAX_BLOCKS = 7;
+
     bool receive();
-    void handle(const char* block);
     bool isValid(const Header& header);
+    void forward(std::span<const std::string_view> records);
 
     EventSocket m_daemon{theLog, ending};
-    // As much as a pipe holds.
-    char m_input[7 * BLOCK_LENGTH];
+    char m_input[MAX_BLOCKS * BLOCK_LENGTH];
     size_t m_filled = 0;
     int m_lastRead = 0;
     unsigned long m_received = 0;
@@ -113,8 +123,18 @@ bool Dispatcher::receive() {
     }
     m_lastRead = static_cast<int>(length);
     m_filled += length;
+    std::string_view records[MAX_BLOCKS];
+    size_t count = 0;
     size_t handled = 0;
-    for (; m_filled - handled >= BLOCK_LENGTH; handled += BLOCK_LENGTH) handle(m_input + handled);
+    for (; m_filled - handled >= BLOCK_LENGTH; handled += BLOCK_LENGTH) {
+        const char* block = m_input + handled;
+        const Header header = headerOf(block);
+        if (isValid(header))
+            records[count++] = {block, sizeof header + header.size};
+        else
+            ++m_bad;
+    }
+    forward({records, count});
     m_filled -= handled;
     memmove(m_input, m_input + handled, m_filled);
     return true;
@@ -141,25 +161,23 @@ bool Dispatcher::isValid(const Header& header) {
     return false;
 }
 
-void Dispatcher::handle(const char* block) {
-    Header header;
-    memcpy(&header, block, sizeof header);
-    if (!isValid(header)) {
-        ++m_bad;
-        return;
+void Dispatcher::forward(std::span<const std::string_view> records) {
+    for (const std::string_view record : records) {
+        const Header header = headerOf(record.data());
+        CLogWrite(theLog, CLOG_LEVEL_TRACE,
+                  "Data got from audispd: rc=%d, ver=%d, hlen=%d, type=%d, size=%d, data=\"%.*s\"",
+                  m_lastRead, header.version, header.length, header.type, header.size, header.size,
+                  record.data() + sizeof header);
     }
-    CLogWrite(theLog, CLOG_LEVEL_TRACE,
-              "Data got from audispd: rc=%d, ver=%d, hlen=%d, type=%d, size=%d, data=\"%.*s\"",
-              m_lastRead, header.version, header.length, header.type, header.size, header.size,
-              block + sizeof header);
-    ++m_received;
-    const size_t length = sizeof header + header.size;
-    if (m_daemon.write({block, length}))
+    const size_t written = m_daemon.write(records);
+    m_received += records.size();
+    m_dropped += records.size() - written;
+    for (const std::string_view record : records.first(written)) {
+        const Header header = headerOf(record.data());
         CLogWrite(theLog, CLOG_LEVEL_TRACE,
                   "Event written (rc=%d). (Protocol: %d Type: %d Size: %d)",
-                  static_cast<int>(length), header.version, header.type, header.size);
-    else
-        ++m_dropped;
+                  static_cast<int>(record.size()), header.version, header.type, header.size);
+    }
 }
 
 void handleSignal(int signal) {
