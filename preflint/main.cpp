@@ -98,6 +98,7 @@ void printSummary() {
 
 int report() {
     const PrecheckSettings& run = settings();
+    enableSpinner(false);
     const bool written = finishReport();
     if (run.xmlPath == "-") return written ? SUCCESS : SYSTEM_ERROR;
     printSummary();

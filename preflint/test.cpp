@@ -17,6 +17,7 @@ bool spinnerEnabled = false;
 // Whether one of its characters stands behind the line of the current test.
 bool spinnerShown = false;
 
+// Whatever is printed next takes its place.
 void eraseSpinner() {
     if (spinnerShown) putchar('\b');
     spinnerShown = false;
@@ -55,11 +56,11 @@ int* counterOf(TestState state) {
 Test::Test(std::string_view id, std::string_view description)
     : m_result{visibleText(id), visibleText(description), TestState::Pass, {}} {
     ++settings().testCount;
+    eraseSpinner();
     if (!settings().deferReport) {
         printHeader(m_result);
         fflush(stdout);
     }
-    spinnerShown = false;
     if (settings().recursive) checkRecursiveOption();
 }
 
@@ -112,7 +113,11 @@ void printWithHeader(const TestResult& result) {
     printVerdict(result);
 }
 
-void enableSpinner(bool enable) { spinnerEnabled = enable; }
+void enableSpinner(bool enable) {
+    if (spinnerShown) fputs("\b ", stdout);
+    eraseSpinner();
+    spinnerEnabled = enable;
+}
 
 void spinnerStep() {
     if (!spinnerEnabled) return;

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 
 #include "base/foundation/exception.h"
@@ -134,6 +135,8 @@ WorkDirectory::WorkDirectory() {
     handleSignals();
     if (run.temporaryRoot.empty()) run.temporaryRoot = defaultTemporaryRoot();
     if (run.temporaryRoot.ends_with('/')) run.temporaryRoot.pop_back();
+    // For the scripts.
+    setenv("PREFLINT_TMP_DIR", run.temporaryRoot.c_str(), 1);
     const std::string path =
         VS("%s/preflint_%u_%d", run.temporaryRoot.c_str(), geteuid(), getpid());
     run.workDirectory = path + "/";

@@ -1,10 +1,15 @@
 # shellcheck shell=sh
 # How a check tells what it finds. Every script of the folder reads this one first.
 
+line_end='
+'
+
 # One line, whatever the text from outside holds.
 tell() {
-  printf '%s' "$1" | tr '\n' ' '
-  echo
+  case $1 in
+    *"$line_end"*) printf '%s\n' "$(printf '%s' "$1" | tr '\n' ' ')" ;;
+    *) printf '%s\n' "$1" ;;
+  esac
 }
 
 begin_test() { tell "B$1 $2"; }
