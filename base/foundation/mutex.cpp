@@ -12,7 +12,7 @@ static LogCategory logger("mutex");
 void Mutex::lock() {
     if (!isHeldByCaller()) {
         m_mutex.lock();
-        m_owner = std::this_thread::get_id();
+        setOwner(std::this_thread::get_id());
     }
     ++m_holds;
 }
@@ -20,7 +20,7 @@ void Mutex::lock() {
 bool Mutex::tryLock() {
     if (!isHeldByCaller()) {
         if (!m_mutex.try_lock()) return false;
-        m_owner = std::this_thread::get_id();
+        setOwner(std::this_thread::get_id());
     }
     ++m_holds;
     return true;
@@ -28,7 +28,7 @@ bool Mutex::tryLock() {
 
 void Mutex::unlock() {
     if (--m_holds > 0) return;
-    m_owner = std::thread::id();
+    setOwner(std::thread::id());
     m_mutex.unlock();
 }
 
@@ -37,13 +37,13 @@ bool Mutex::wait(Deadline deadline) {
     if (holds > 1)
         LOG(logger, WARN, "Mutex::wait called with lock held recursively: count = %d", holds);
     m_holds = 0;
-    m_owner = std::thread::id();
+    setOwner(std::thread::id());
 
     std::unique_lock held(m_mutex, std::adopt_lock);
     const bool signalled = waitForSignal(m_condition, held, deadline);
     held.release();
 
-    m_owner = std::this_thread::get_id();
+    setOwner(std::this_thread::get_id());
     m_holds = holds;
     return signalled;
 }

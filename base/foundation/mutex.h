@@ -39,9 +39,14 @@ public:
     void signalAll() { m_condition.notify_all(); }
 
 protected:
-    bool isHeldByCaller() const { return m_owner == std::this_thread::get_id(); }
+    // Relaxed is enough: a thread asks only whether it was the last one to write its own name here.
+    bool isHeldByCaller() const {
+        return m_owner.load(std::memory_order_relaxed) == std::this_thread::get_id();
+    }
 
 private:
+    void setOwner(std::thread::id owner) { m_owner.store(owner, std::memory_order_relaxed); }
+
     std::mutex m_mutex;
     std::condition_variable m_condition;
     std::atomic<std::thread::id> m_owner;
