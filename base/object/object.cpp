@@ -187,15 +187,15 @@ bool ADObject::attributeExists(std::string_view name, bool withValue) const {
 bool ADObject::erase(std::string_view name) const {
     ADObjectImpl& object = record();
     bool erased = false;
-    if (const auto known = object.attributes.find(name); known != object.attributes.end()) {
-        object.attributes.erase(known);
-        erased = true;
-    }
     while (const auto position = object.form ? object.form->find(name) : std::nullopt) {
         object.form->erase(*position);
         erased = true;
     }
-    return erased;
+    // Last, since the name may be the one that goes with it.
+    const auto known = object.attributes.find(name);
+    if (known == object.attributes.end()) return erased;
+    object.attributes.erase(known);
+    return true;
 }
 
 void ADObject::deSerialize(bool release) const {

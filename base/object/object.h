@@ -4,6 +4,8 @@
 //   user["mail"] = "ann@example.com";
 //   for (const std::string& group : user["memberOf"]) ...
 //
+// Names of attributes are compared without regard to case.
+//
 // An ADObject is a handle. Copies share the object, `const` holds for the handle alone, and one
 // thread at a time may use the object. Without an object ("not found") everything but `isNull`,
 // `toString` and `dump` throws SystemException.
@@ -42,8 +44,9 @@ public:
     // No object.
     ADObject(std::nullptr_t) {}
 
-    // The object that `getSerialized` of another one wrote; `cache` is where it was found. Throws
-    // BadDataException with the reason when the bytes are damaged.
+    // The object that `getSerialized` of another one wrote; `cache` is where it was found. When the
+    // bytes are damaged, this or the first look at an attribute throws BadDataException with the
+    // reason.
     static ADObject fromSerialized(std::string bytes, ZorvCache* cache = nullptr);
     // The object as bytes, valid until it changes. Attributes stay as they are, and those not yet
     // looked at stay unread when there was no change.
@@ -54,8 +57,6 @@ public:
     // No object, or one that knows nothing.
     bool isNull() const;
     void checkNotNull() const { record(); }
-
-    // Attribute names are compared without regard to case.
 
     // The attribute, made without values when there is none.
     ADAttribute& operator[](std::string_view name) const;

@@ -84,9 +84,11 @@ private:
 };
 
 ADSerializer::ADSerializer(std::string bytes) : m_bytes(std::move(bytes)) {
-    Reader header(m_bytes, 0);
-    header.blob(TABLE);
-    const size_t count = size();
+    Reader(m_bytes, 0).blob(TABLE);
+}
+
+void ADSerializer::test() const {
+    const size_t count = readUint32LE(&m_bytes[COUNT]);
     Reader reader(m_bytes, TABLE + 4 * count);
     for (size_t i = 0; i < count; ++i) {
         if (offset(i) != reader.position()) throwDamaged("offset", offset(i), m_bytes.size());
@@ -95,9 +97,11 @@ ADSerializer::ADSerializer(std::string bytes) : m_bytes(std::move(bytes)) {
     }
     if (reader.position() != m_bytes.size())
         throwDamaged("offset", reader.position(), m_bytes.size());
+    m_tested = true;
 }
 
-ADSerializer::ADSerializer(const Header& header, const ADAttributeMap& attributes) {
+ADSerializer::ADSerializer(const Header& header, const ADAttributeMap& attributes)
+    : m_tested(true) {
     std::vector<const ADAttribute*> sorted;
     size_t longest = TABLE;
     for (const auto& [name, attribute] : attributes) {
@@ -142,7 +146,10 @@ void ADSerializer::setHeader(const Header& header) {
     writeUint32LE(bytes + FLAGS, header.indexed ? INDEXED : 0);
 }
 
-size_t ADSerializer::size() const { return readUint32LE(&m_bytes[COUNT]); }
+size_t ADSerializer::size() const {
+    if (!m_tested) test();
+    return readUint32LE(&m_bytes[COUNT]);
+}
 
 size_t ADSerializer::offset(size_t position) const {
     return readUint32LE(&m_bytes[TABLE + 4 * position]);

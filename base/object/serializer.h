@@ -32,8 +32,7 @@ public:
         bool indexed = false;
     };
 
-    // Tests every offset, length and position in the bytes, so that nothing below can fail. Throws
-    // BadDataException with what is wrong.
+    // Throws BadDataException when the bytes are too short for a header.
     explicit ADSerializer(std::string bytes);
     ADSerializer(const Header& header, const ADAttributeMap& attributes);
 
@@ -41,7 +40,9 @@ public:
     Header header() const;
     void setHeader(const Header& header);
 
-    // Attributes by position.
+    // Attributes by position. `size` and `find`, from which positions come, test every offset,
+    // length and number in the bytes when they are first called, and throw BadDataException with
+    // what is wrong. After that nothing fails.
     size_t size() const;
     std::optional<size_t> find(std::string_view name) const;
     std::string_view name(size_t position) const;
@@ -56,8 +57,10 @@ private:
     class Reader;
     Reader at(size_t position) const;
     size_t offset(size_t position) const;
+    void test() const;
 
     std::string m_bytes;
+    mutable bool m_tested = false;
 };
 
 }  // namespace zorv

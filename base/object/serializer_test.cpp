@@ -23,7 +23,8 @@ std::string form(uint32_t count, std::string_view restInHex) {
 
 std::string errorOf(std::string bytes) {
     try {
-        ADObject::fromSerialized(std::move(bytes));
+        // Not even for an attribute that isn't there is damage passed over.
+        ADObject::fromSerialized(std::move(bytes)).attributeExists("title");
     } catch (const BadDataException& error) {
         EXPECT_EQ(error.rc(), -1);
         return error.what();
@@ -130,7 +131,7 @@ TEST(Serializer, ChangesOfEveryKindSurvive) {
         {"erased, then made again", [](const ADObject& o) { o.erase("_dn"), o["_dn"] = "x"; }},
         {"all erased",
          [](const ADObject& o) {
-             while (o.begin() != o.end()) o.erase(std::string(o.begin()->first));
+             while (o.begin() != o.end()) o.erase(o.begin()->first);
          }},
     };
     void (*const reads[])(const ADObject&) = {
