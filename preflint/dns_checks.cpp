@@ -77,13 +77,16 @@ void probeDnsServer(const std::string& address) {
             std::this_thread::sleep_for(PAUSE_AFTER_FAILURE);
     }
     server.tcpResult = timedProbe(probeDnsTcp, "TCP", address);
-    if (!answersUdp)
+    if (!answersUdp) {
         test.warn({"This DNS server does not respond to requests. This is a serious problem"});
-    else if (server.tcpResult.outcome != ProbeOutcome::answered)
+        if (address.find(':') != address.npos)
+            test.addComments({"It has an IPv6 address, and only IPv4 is supported."});
+    } else if (server.tcpResult.outcome != ProbeOutcome::answered) {
         test.warn({"This DNS server does not appear to respond to TCP",
                    "requests. This is OK for small domains but will cause",
                    "problems otherwise. Note that the VMware NAT service",
                    "does not support TCP - this is normal."});
+    }
 }
 
 void probeDnsServers() {

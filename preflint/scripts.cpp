@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,7 +14,6 @@
 #include <vector>
 
 #include "base/foundation/exception.h"
-#include "base/foundation/files.h"
 #include "base/foundation/text.h"
 #include "base/system/spawn.h"
 #include "preflint/diagnostics.h"
@@ -26,6 +24,7 @@
 #include "preflint/work_directory.h"
 #include "safe/deadline.h"
 #include "safe/descriptor.h"
+#include "safe/read_file.h"
 
 namespace preflint {
 namespace {
@@ -35,6 +34,8 @@ using namespace std::chrono_literals;
 // None of the tools that the scripts call needs more than a moment, unless it hangs.
 constexpr auto TIME_LIMIT = 60s;
 constexpr auto SPINNER_INTERVAL = 200ms;
+// A tool that fails in a loop shall not fill the terminal.
+constexpr size_t MOST_ERRORS = 64 << 10;
 
 // Gets what the program has written, and nothing each time that it has been silent for a while.
 using OutputHandler = std::function<void(std::string_view output)>;
@@ -75,8 +76,7 @@ int runShell(const std::vector<std::string>& arguments, int errors, const Output
     readOutput(output, deadline, handle);
     if (deadline.hasPassed()) {
         kill(-shell, SIGKILL);
-        if (errors >= 0)
-            dprintf(errors, "killed after %lld seconds\n", (long long)TIME_LIMIT.count());
+        if (errors >= 0) dprintf(errors, "killed after %d seconds\n", int{TIME_LIMIT / 1s});
     }
     int status = 0;
     while (waitpid(shell, &status, 0) < 0 && errno == EINTR) continue;
@@ -150,14 +150,6 @@ private:
     std::string m_line;
 };
 
-void dumpScriptStderr(const std::string& path) {
-    try {
-        fputs(visibleText(readFile(path)).c_str(), stderr);
-    } catch (const ZORVException&) {
-        fprintf(stderr, "Problem accessing %s\n", path.c_str());
-    }
-}
-
 }  // namespace
 
 void writePayloadFiles() {
@@ -176,8 +168,7 @@ void runCheckScript(const std::string& name) {
     const Indentation deeper;
     const std::string path = settings().workDirectory + name;
     const std::string errorPath = settings().workDirectory + "stderr";
-    const Descriptor errors(
-        open(errorPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+    const Descriptor errors(open(errorPath.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
     if (errors < 0) {
         fprintf(stderr, "cannot create: %s\n", errorPath.c_str());
         return;
@@ -193,11 +184,12 @@ void runCheckScript(const std::string& name) {
         fprintf(stderr, "eror is : %s\n", safeStrerror(reason).c_str());
         return;
     }
-    struct stat said;
-    if (status == 0 && fstat(errors, &said) == 0 && said.st_size == 0) return;
+    std::string said;
+    lseek(errors, 0, SEEK_SET);
+    readAll(errors, &said, MOST_ERRORS);
+    if (status == 0 && said.empty()) return;
     fprintf(stderr, "\n******** Internal test failure in %s ********\n", path.c_str());
-    dumpScriptStderr(errorPath);
-    fprintf(stderr, "return code =%d\n", status);
+    fprintf(stderr, "%sreturn code =%d\n", visibleText(said).c_str(), status);
 }
 
 CapturedRun runCaptured(const std::string& command) {

@@ -121,7 +121,8 @@ ONE_GOOD = "Only one good DNS server was found"
 NOT_ALL_GOOD = "One or more DNS servers are dead or marginal."
 NONE_GOOD = "No good DNS servers were found."
 RECURSIVE = 'Option "--recursive" is specified, which conflicts with'
-HEADLINES = {NO_ANSWER, NO_TCP, ONE_SERVER, ONE_GOOD, NOT_ALL_GOOD, NONE_GOOD, RECURSIVE}
+IPV6 = "It has an IPv6 address, and only IPv4 is supported."
+HEADLINES = {IPV6, NO_ANSWER, NO_TCP, ONE_SERVER, ONE_GOOD, NOT_ALL_GOOD, NONE_GOOD, RECURSIVE}
 
 # Servers and options; then the verdict on each server and on all of them, with what is told.
 DNS_CASES = [
@@ -146,6 +147,9 @@ DNS_CASES = [
     ([CACHING], [], [("Warning", [NO_ANSWER])],
      ("Failed", [NONE_GOOD, " 10.53.1.2 (unknown): dead"])),
     ([CACHING, GOOD], ["-r"], [("Pass", [])] * 2, ("Pass", [])),
+    ([GOOD, "fd00::53"], [], [("Pass", []), ("Warning", [NO_ANSWER, IPV6])],
+     ("Warning", [NOT_ALL_GOOD, " 10.53.0.1 (ns.corp.test): OK", " fd00::53 (unknown): dead",
+                  ONE_GOOD])),
     ([GOOD, GOOD], [], [("Pass", [])] * 2, ("Warning", [ONE_SERVER, ONE_GOOD])),
 ]
 

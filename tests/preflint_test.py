@@ -128,6 +128,15 @@ class CommandLine(unittest.TestCase):
         self.assertEqual((code, output), (4, ""))
         self.assertRegex(errors, r"^Cannot create temp dir: /srv/missing/preflint_65534_\d+/\n$")
 
+    def test_full_disk(self):
+        os.makedirs("/srv/full", exist_ok=True)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=8k,mode=755", "tmpfs", "/srv/full"], check=True)
+        code, output, errors = run("-m", "/srv/full", "-t", "os")
+        self.assertEqual((code, output), (4, ""))
+        self.assertRegex(errors, r"^Make Payload Files Error: Cannot create file /srv/full/"
+                                 r"preflint_0_\d+/\w+\.sh: No space left on device\n$")
+        self.assertEqual(os.listdir("/srv/full"), [])
+
     def test_groups_are_chosen_in_any_case(self):
         cases = {("-t", "OS"): {"OSCHK", "SPACECHK"},
                  ("-t", "net", "Corp.Test"): {"NSHOSTS", "DNSCHECK"},
