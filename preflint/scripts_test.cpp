@@ -140,7 +140,6 @@ TEST_F(Scripts, KnowTheSupportedDistributions) {
          "unknown"},
         {{{"/etc/redhat-release", "Red Hat Enterprise Linux Client release 6.5 (Santiago)\n"}},
          "rheld6"},
-         "unknown"},
         {{{"/etc/redhat-release", "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"},
           {"/etc/oracle-release", "Oracle Linux Server release 6.5\n"}},
          "oracle6"},
