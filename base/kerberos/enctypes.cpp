@@ -15,9 +15,7 @@ namespace zorv {
 namespace {
 
 LogCategory logger("base.kerberos.krb5conf");
-
-constexpr const char* DEFAULT_ENCTYPES =
-    "aes256-cts aes128-cts arcfour-hmac-md5 des-cbc-md5 des-cbc-crc";
+LogCategory keytabLogger("base.kerberos.keytab");
 
 // Only for names: no library makes such keys any more.
 constexpr struct {
@@ -54,6 +52,12 @@ std::optional<krb5_enctype> enctypeFromName(const std::string& name) {
     return enctype;
 }
 
+std::optional<krb5_enctype> EncStrToEncType(const std::string& name) {
+    const auto enctype = enctypeFromName(name);
+    if (!enctype) LOG(keytabLogger, WARN, "Skipping invalid enctype: %s", name.c_str());
+    return enctype;
+}
+
 std::string enctypeName(krb5_enctype enctype) {
     for (const auto& known : SINGLE_DES)
         if (known.enctype == enctype) return known.name;
@@ -67,6 +71,23 @@ bool isAES(krb5_enctype enctype) {
     return enctype == ENCTYPE_AES128_CTS_HMAC_SHA1_96 || enctype == ENCTYPE_AES256_CTS_HMAC_SHA1_96;
 }
 
+bool isUsableEnctype(krb5_enctype enctype) {
+    if (isSingleDes(enctype))
+        LOG(logger, DEBUG, "Enctype '%s' is no longer supported - ignored.",
+            enctypeName(enctype).c_str());
+    else if (!FIPSHelper::isEnctypeAllowed(enctype))
+        LOG(logger, DEBUG, "Enctype '%s' is not allowed in FIPS mode - ignored.",
+            enctypeName(enctype).c_str());
+    else
+        return true;
+    return false;
+}
+
+void addUniqueEnctype(EnctypeList& enctypes, krb5_enctype enctype) {
+    if (std::find(enctypes.begin(), enctypes.end(), enctype) == enctypes.end())
+        enctypes.push_back(enctype);
+}
+
 EnctypeList readKrb5EncListFromConf() {
     EnctypeList enctypes;
     for (const std::string& name :
@@ -75,11 +96,7 @@ EnctypeList readKrb5EncListFromConf() {
         if (!enctype)
             LOG(logger, WARN, "Cannot map string '%s' to an enctype.Please check the spelling.",
                 name.c_str());
-        else if (isSingleDes(*enctype))
-            LOG(logger, DEBUG, "Enctype '%s' is no longer supported - ignored.", name.c_str());
-        else if (!FIPSHelper::isEnctypeAllowed(*enctype))
-            LOG(logger, DEBUG, "Enctype '%s' is not allowed in FIPS mode - ignored.", name.c_str());
-        else
+        else if (isUsableEnctype(*enctype))
             enctypes.push_back(*enctype);
     }
     return enctypes;

@@ -22,9 +22,15 @@ void checkKerberos(krb5_error_code code, std::string_view step, const std::sourc
     if (code) throw KerberosException(std::string(step) + ":" + errorText(code), code, where);
 }
 
-KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name) {
+KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,
+                                 const std::string& defaultRealm) {
     KerberosPrincipal principal(context);
-    checkKerberos(krb5_parse_name(context, name.c_str(), principal.out()), "parse name");
+    const int flags = defaultRealm.empty() ? 0 : KRB5_PRINCIPAL_PARSE_NO_DEF_REALM;
+    checkKerberos(krb5_parse_name_flags(context, name.c_str(), flags, principal.out()),
+                  "parse name");
+    if (principal->realm.length == 0 && !defaultRealm.empty())
+        checkKerberos(krb5_set_principal_realm(context, principal, defaultRealm.c_str()),
+                      "set realm");
     return principal;
 }
 

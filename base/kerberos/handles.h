@@ -107,7 +107,9 @@ using KerberosKeyblock = KerberosContents<krb5_keyblock, krb5_free_keyblock_cont
 using KerberosData = KerberosContents<krb5_data, wipeData>;
 
 // These throw KerberosException.
-KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name);
+// A name without a realm is one of `defaultRealm`, or else of the context's.
+KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,
+                                 const std::string& defaultRealm = {});
 KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal);
 std::string unparsePrincipal(krb5_context context, krb5_const_principal principal);
 KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds);
@@ -120,5 +122,8 @@ inline krb5_data dataOf(std::string_view bytes) {
     return {KV5M_DATA, static_cast<unsigned>(bytes.size()), const_cast<char*>(bytes.data())};
 }
 inline std::string_view textOf(const krb5_data& data) { return {data.data, data.length}; }
+inline std::string_view bytesOf(const krb5_keyblock& key) {
+    return {reinterpret_cast<const char*>(key.contents), key.length};
+}
 
 }  // namespace zorv

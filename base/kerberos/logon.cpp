@@ -9,6 +9,7 @@
 #include "base/kerberos/addresses.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/enctypes.h"
+#include "base/kerberos/keytab.h"
 #include "base/kerberos/salt.h"
 #include "base/system/windows_errors.h"
 
@@ -165,12 +166,11 @@ Logon getCredentialsForPrincipal(KerberosContext& context, const std::string& na
                                  std::string_view password, const LogonRequest& request,
                                  std::string_view defaultRealm) {
     KerberosPrincipal client(context);
-    const int flags = defaultRealm.empty() ? 0 : KRB5_PRINCIPAL_PARSE_NO_DEF_REALM;
-    if (const auto code = krb5_parse_name_flags(context, name.c_str(), flags, client.out()))
-        throw BadDataException("parse name", code);
-    if (client->realm.length == 0)
-        checkKerberos(krb5_set_principal_realm(context, client, std::string(defaultRealm).c_str()),
-                      "set realm");
+    try {
+        client = parsePrincipal(context, name, std::string(defaultRealm));
+    } catch (const KerberosException& e) {
+        throw BadDataException("parse name", e.rc());
+    }
     return getCredentials(context, client, password, request);
 }
 
@@ -194,11 +194,7 @@ KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal clien
     krb5_get_init_creds_opt_set_etype_list(&options, enctypes.data(),
                                            static_cast<int>(enctypes.size()));
 
-    const std::string keytabName = "WRFILE:" + keytabPath;
-    LOG(logger, DEBUG, "Using keytab %s", keytabName.c_str());
-    KerberosKeytabHolder keytab(context);
-    if (const auto code = krb5_kt_resolve(context, keytabName.c_str(), keytab.out()))
-        throw IOException("Cannot open ktab " + keytabName, code);
+    const KerberosKeytabHolder keytab = openKeytab(context, keytabPath);
     KerberosCreds creds(context);
     checkKerberos(
         krb5_get_init_creds_keytab(context, creds.out(), client, keytab, 0, nullptr, &options),

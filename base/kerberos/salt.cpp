@@ -63,6 +63,10 @@ std::string getSalt(krb5_context context, krb5_principal principal) {
     }
 }
 
+std::string computerSalt(const std::string& realm, const std::string& name) {
+    return realm + "host" + lower(name) + "." + lower(realm);
+}
+
 std::string calculateSalt(const ADObject& object) {
     const std::string realm = DN::domainFromDN(object.dn());
     const std::string upn =
@@ -74,7 +78,7 @@ std::string calculateSalt(const ADObject& object) {
     if (category == "Person" && !upn.empty())
         salt += parseNameSlot()(upn).name;
     else if (category == "Computer")
-        salt += "host" + lower(object.getString("name")) + "." + lower(realm);
+        salt = computerSalt(realm, object.getString("name"));
     LOG(logger, DEBUG, "(upn:'%s') calculated salt: %s", upn.c_str(), salt.c_str());
     return salt;
 }

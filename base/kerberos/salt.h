@@ -23,6 +23,8 @@ SaltAnswer GetSaltFromKDC(krb5_context context, krb5_principal principal);
 // either, or when the configuration says not to ask.
 std::string getSalt(krb5_context context, krb5_principal principal);
 
+// The salt of a computer by the rules of the directory.
+std::string computerSalt(const std::string& realm, const std::string& name);
 // The salt of a user or a computer by the rules of the directory; empty when they don't tell.
 std::string calculateSalt(const ADObject& object);
 // The same by name; also empty when nobody can look the user up. Throws BaseException 1008 when

@@ -1,0 +1,209 @@
+#include "base/kerberos/keytab.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/selinux.h"
+#include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/context.h"
+#include "base/system/host_names.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.keytab");
+
+// How the file format begins. The library doesn't take an empty file.
+constexpr std::string_view EMPTY_KEYTAB = "\x05\x02";
+
+std::string pathOf(const std::string& path) {
+    return path.empty() ? Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab") : path;
+}
+
+// Copies a file from its start, past no buffer of ours since it holds keys. Returns 0 or an errno
+// value.
+int copyContent(int from, int to) {
+    off_t position = 0;
+    for (;;) {
+        const ssize_t copied = sendfile(to, from, &position, 1 << 20);
+        if (copied == 0) return 0;
+        if (copied < 0 && errno != EINTR) return errno;
+    }
+}
+
+bool isOlder(const KerberosKeytabEntry& a, const KerberosKeytabEntry& b) {
+    // Times are counted without sign, so that they last until 2106.
+    const auto timeA = static_cast<uint32_t>(a->timestamp);
+    const auto timeB = static_cast<uint32_t>(b->timestamp);
+    return timeA == timeB ? a->vno < b->vno : timeA < timeB;
+}
+
+// Null when there are none.
+const krb5_keytab_entry* lastWritten(const std::vector<KerberosKeytabEntry>& entries) {
+    const auto last = std::max_element(entries.begin(), entries.end(), isOlder);
+    return last == entries.end() ? nullptr : last->get();
+}
+
+// Names of the directory mean the same in any case.
+std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::string& path,
+                                           krb5_const_principal principal) {
+    auto entries = readKeytab(context, openKeytab(context, path));
+    std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
+        return !krb5_principal_compare_flags(context, entry->principal, principal,
+                                             KRB5_PRINCIPAL_COMPARE_CASEFOLD);
+    });
+    return entries;
+}
+
+}  // namespace
+
+std::string GetKeytabPath(const std::string& path) { return "WRFILE:" + pathOf(path); }
+
+KerberosKeytabHolder openKeytab(krb5_context context, const std::string& path) {
+    const std::string name = GetKeytabPath(path);
+    LOG(logger, DEBUG, "Using keytab %s", name.c_str());
+    KerberosKeytabHolder keytab(context);
+    if (const auto code = krb5_kt_resolve(context, name.c_str(), keytab.out()))
+        throw IOException("Cannot open ktab " + name, code);
+    return keytab;
+}
+
+std::vector<KerberosKeytabEntry> readKeytab(krb5_context context, krb5_keytab keytab) {
+    krb5_kt_cursor cursor = nullptr;
+    if (const auto code = krb5_kt_start_seq_get(context, keytab, &cursor))
+        throw KerberosException(KerbMessage(code, "Scanning keytab"), code);
+    std::vector<KerberosKeytabEntry> entries;
+    krb5_error_code code;
+    do {
+        KerberosKeytabEntry entry(context);
+        code = krb5_kt_next_entry(context, keytab, entry.out(), &cursor);
+        if (!code) entries.push_back(std::move(entry));
+    } while (!code);
+    krb5_kt_end_seq_get(context, keytab, &cursor);
+    if (code != KRB5_KT_END)
+        throw KerberosException(KerbMessage(code, "Cannot get next entry in the keytab"), code);
+    return entries;
+}
+
+KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
+    : m_context(context),
+      m_path(pathOf(path)),
+      m_copy(memfd_create("keytab", MFD_CLOEXEC)),
+      m_keytab(context) {
+    if (m_copy < 0) throwSystemError("Cannot copy keytab");
+    const Descriptor file(open(m_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    m_isNew = file < 0 && errno == ENOENT;
+    struct stat status {};
+    if (!m_isNew) {
+        if (file < 0 || fstat(file, &status) != 0) throwSystemError("Cannot open ktab " + m_path);
+        // Those of the very file that is copied: nobody can get at its keys by swapping a link.
+        m_attributes = {
+            .mode = status.st_mode & 07777u, .owner = status.st_uid, .group = status.st_gid};
+        if (const int error = copyContent(file, m_copy))
+            throwSystemError("Cannot read ktab " + m_path, error);
+    }
+    if (status.st_size == 0 &&
+        write(m_copy, EMPTY_KEYTAB.data(), EMPTY_KEYTAB.size()) != EMPTY_KEYTAB.size())
+        throwSystemError("Cannot copy keytab");
+    m_keytab = openKeytab(context, VS("/proc/self/fd/%d", int{m_copy}));
+}
+
+void KerberosKeytab::add(krb5_const_principal principal, krb5_kvno kvno, krb5_enctype enctype,
+                         std::string_view key) {
+    krb5_keytab_entry entry{};
+    entry.principal = const_cast<krb5_principal>(principal);
+    entry.vno = kvno;
+    entry.key = {KV5M_KEYBLOCK, enctype, static_cast<unsigned>(key.size()),
+                 reinterpret_cast<krb5_octet*>(const_cast<char*>(key.data()))};
+    if (const auto code = krb5_kt_add_entry(m_context, m_keytab, &entry))
+        throw KerberosException(KerbMessage(code, "Cannot write ktab " + m_path), code);
+    m_isChanged = true;
+}
+
+void KerberosKeytab::remove(const krb5_keytab_entry& entry) {
+    const auto code =
+        krb5_kt_remove_entry(m_context, m_keytab, const_cast<krb5_keytab_entry*>(&entry));
+    if (code == KRB5_KT_NOTFOUND) return;
+    if (code) throw KerberosException(KerbMessage(code, "Cannot write ktab " + m_path), code);
+    m_isChanged = true;
+}
+
+void KerberosKeytab::commit() {
+    if (!m_isChanged) return;
+    LOG(logger, DEBUG, "Writing to ktabname %s", m_path.c_str());
+    FileReplacement file;
+    int error = file.open(m_path, m_attributes);
+    if (!error) error = copyContent(m_copy, file.descriptor());
+    if (!error) error = file.commit();
+    if (error) throwSystemError("Cannot write ktab " + m_path, error);
+    if (m_isNew) RestoreFileSELinuxLabel(m_path);
+    m_isNew = false;
+    m_isChanged = false;
+}
+
+krb5_kvno lastKvnoKrb5Keytab(krb5_context context, const std::string& path,
+                             const std::string& principal) {
+    if (!std::filesystem::exists(pathOf(path))) return 0;
+    const auto entries = principal.empty()
+                             ? readKeytab(context, openKeytab(context, path))
+                             : entriesOf(context, path, parsePrincipal(context, principal));
+    const krb5_keytab_entry* last = lastWritten(entries);
+    return last ? last->vno : 0;
+}
+
+KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno) {
+    KeytabKeys keys;
+    for (const auto& entry : readKeytab(context, openKeytab(context, path)))
+        if (entry->vno == kvno) keys.try_emplace(entry->key.enctype, bytesOf(entry->key));
+    return keys;
+}
+
+KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path) {
+    return getKeytabKeys(context, path, lastKvnoKrb5Keytab(context, path));
+}
+
+EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
+                                const std::string& principal) {
+    EnctypeList enctypes;
+    if (!std::filesystem::exists(pathOf(path))) {
+        LOG(logger, DEBUG, "Keytab file '%s' does not exist.", pathOf(path).c_str());
+        return enctypes;
+    }
+    for (const auto& entry : entriesOf(context, path, parsePrincipal(context, principal)))
+        if (entry->vno == kvno) addUniqueEnctype(enctypes, entry->key.enctype);
+    return enctypes;
+}
+
+std::string getComputerPrincipal() {
+    return machineAccountName() + "@" + upper(loadSetting("domain"));
+}
+
+KerberosPrincipal snameToPrincipal(krb5_context context) {
+    return parsePrincipal(context, getComputerPrincipal());
+}
+
+HostKey getHostKeytabEntry(bool samName) {
+    const KerberosContext context;
+    auto entries = entriesOf(context, {}, snameToPrincipal(context));
+    std::erase_if(entries, [](const KerberosKeytabEntry& entry) {
+        return entry->key.enctype != ENCTYPE_ARCFOUR_HMAC;
+    });
+    const krb5_keytab_entry* last = lastWritten(entries);
+    if (!last)
+        throw KerberosException(KerbMessage(KRB5_KT_NOTFOUND, "getting keytab entry"),
+                                KRB5_KT_NOTFOUND);
+    return {samName ? machineAccountName() : preWin2kHostName(), Shredder(bytesOf(last->key))};
+}
+
+}  // namespace zorv

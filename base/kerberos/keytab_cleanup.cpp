@@ -1,0 +1,81 @@
+#include "base/kerberos/keytab_cleanup.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/foundation/logger.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.keytab");
+
+// In lower case and without the realm.
+std::string plainName(const std::string& principal) {
+    return lower(splitEscaped(principal, "@", true).front());
+}
+
+}  // namespace
+
+std::vector<KerberosKeytabEntry> entriesOfSpns(krb5_context context, const KerberosKeytab& keytab,
+                                               const SpnList& spns) {
+    std::set<std::string> names;
+    for (const std::string& spn : spns) names.insert(plainName(spn));
+    auto entries = readKeytab(context, keytab);
+    std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
+        const std::string name = plainName(unparsePrincipal(context, entry->principal));
+        return !names.contains(name) && !names.contains(substringBefore(name, "/"));
+    });
+    return entries;
+}
+
+void DeleteKeytabEntries(krb5_context context, KerberosKeytab& keytab,
+                         const std::vector<KerberosKeytabEntry>& entries) {
+    for (const auto& entry : entries) {
+        keytab.remove(*entry);
+        LOG(logger, DEBUG, "Deleted keytab entry %s %s",
+            unparsePrincipal(context, entry->principal).c_str(),
+            timeToString(static_cast<uint32_t>(entry->timestamp)).c_str());
+    }
+}
+
+void cleanKrb5Keytab(krb5_context context, KerberosKeytab& keytab, const SpnList& spns,
+                     unsigned numKeep, std::optional<krb5_kvno> newest) {
+    auto entries = entriesOfSpns(context, keytab, spns);
+    // When each key version was last written. Its entries may differ by a second.
+    std::map<krb5_kvno, uint32_t> written;
+    for (const auto& entry : entries) {
+        uint32_t& time = written[entry->vno];
+        time = entry->vno == newest ? UINT32_MAX
+                                    : std::max(time, static_cast<uint32_t>(entry->timestamp));
+    }
+    // Versions count from one again after a new join, and the old keys are worthless.
+    if (written.size() > 1 && written.contains(1) && numKeep > 1) {
+        LOG(logger, INFO, "Deleting old keytab entries because key version 1 found");
+        numKeep = 1;
+    }
+    if (numKeep >= written.size()) return;
+    LOG(logger, DEBUG, "Deleting %zu kvno(s)", written.size() - numKeep);
+
+    std::vector<std::pair<uint32_t, krb5_kvno>> versions;
+    for (const auto& [kvno, time] : written) versions.emplace_back(time, kvno);
+    std::sort(versions.rbegin(), versions.rend());
+    for (unsigned i = 0; i < numKeep; ++i)
+        std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
+            return entry->vno == versions[i].second;
+        });
+    DeleteKeytabEntries(context, keytab, entries);
+}
+
+size_t krb5KeytabRemoveSpns(krb5_context context, const SpnList& spns, const std::string& path) {
+    KerberosKeytab keytab(context, path);
+    const auto entries = entriesOfSpns(context, keytab, spns);
+    DeleteKeytabEntries(context, keytab, entries);
+    keytab.commit();
+    return entries.size();
+}
+
+}  // namespace zorv

@@ -1,0 +1,39 @@
+// Keytabs as tests see them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "base/foundation/text.h"
+#include "base/kerberos/context.h"
+#include "base/kerberos/keytab.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+// What `klist -k` would list: "host/a 3 18", sorted, without the realm CORP.TEST.
+inline std::vector<std::string> listKeytab(krb5_context context, const std::string& path = {}) {
+    std::vector<std::string> lines;
+    for (const auto& entry : readKeytab(context, openKeytab(context, path))) {
+        const std::string name = unparsePrincipal(context, entry->principal);
+        lines.push_back(VS("%s %u %d", substringBefore(name, "@CORP.TEST").c_str(), entry->vno,
+                           entry->key.enctype));
+    }
+    std::sort(lines.begin(), lines.end());
+    return lines;
+}
+
+// Adds a key that was written at that time.
+inline void addKey(krb5_context context, KerberosKeytab& keytab, const std::string& name,
+                   krb5_kvno kvno, time_t time = 1'700'000'000,
+                   krb5_enctype enctype = ENCTYPE_AES256_CTS_HMAC_SHA1_96,
+                   const std::string& key = std::string(32, 'k')) {
+    EXPECT_EQ(krb5_set_real_time(context, static_cast<krb5_timestamp>(time), 0), 0);
+    keytab.add(parsePrincipal(context, name, "CORP.TEST"), kvno, enctype, key);
+    EXPECT_EQ(krb5_set_real_time(context, static_cast<krb5_timestamp>(wallSeconds()), 0), 0);
+}
+
+}  // namespace zorv
