@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <gssapi/gssapi_krb5.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <string>
 
@@ -14,6 +12,7 @@
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/slots.h"
+#include "base/kerberos/test_domain.h"
 #include "base/system/windows_errors.h"
 
 namespace zorv {
@@ -25,21 +24,6 @@ using namespace std::string_literals;
 constexpr const char* PASSWORD = "Passw0rd.2";
 constexpr const char* SALT = "CORP.TESTann";
 constexpr const char* CONTROLLER = "10.77.0.1";
-
-// Runs Python with the directory open as `sam`, and returns what it prints.
-std::string inDirectory(const std::string& script) {
-    const std::string command = std::string(getenv("ON_DC1")) + R"( /usr/bin/python3 - <<'END' 2>&1
-from samba.auth import system_session
-from samba.param import LoadParm
-from samba.samdb import SamDB
-sam = SamDB("/mnt/private/sam.ldb", session_info=system_session(), lp=LoadParm("/mnt/etc/smb.conf"))
-)" + script + "\nEND\n";
-    FILE* pipe = popen(command.c_str(), "r");
-    std::string output;
-    for (int c; (c = getc(pipe)) != EOF;) output += static_cast<char>(c);
-    EXPECT_EQ(pclose(pipe), 0) << output;
-    return output;
-}
 
 // No file and no DNS server knows the controller: it is found through the slot alone.
 class LogonInDomain : public testing::Test {

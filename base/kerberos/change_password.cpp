@@ -1,0 +1,35 @@
+#include "base/kerberos/change_password.h"
+
+#include "base/foundation/logger.h"
+#include "base/foundation/shredder.h"
+#include "base/kerberos/handles.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.keytab");
+
+// The controller's own, for a password that the domain's policy rejects.
+constexpr int SOFT_ERROR = 4;
+
+}  // namespace
+
+void changeKrb5Password(krb5_context context, const krb5_creds& creds,
+                        std::string_view newPassword) {
+    int result = -1;
+    KerberosData resultName(context), details(context);
+    const krb5_error_code code = krb5_change_password(context, const_cast<krb5_creds*>(&creds),
+                                                      Shredder(newPassword).c_str(), &result,
+                                                      resultName.out(), details.out());
+    const std::string name(textOf(*resultName)), text(textOf(*details));
+    LOG(logger, DEBUG, "Change password result: return code = %d %s, result code = %d %s", code,
+        code ? text.c_str() : "", result, result ? name.c_str() : "");
+
+    if (code == KRB5KRB_AP_ERR_MODIFIED) throw BaseException("password change rejected", 1014);
+    checkKerberos(code, "change password");
+    if (result == SOFT_ERROR) throw BaseException("password policy not matched", 1013);
+    if (result) throw KerberosException(text.empty() ? name : name + ": " + text, result);
+}
+
+}  // namespace zorv

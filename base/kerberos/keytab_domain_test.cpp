@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "base/foundation/files.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/change_password.h"
+#include "base/kerberos/keytab_writer.h"
+#include "base/kerberos/logon.h"
+#include "base/kerberos/salt.h"
+#include "base/kerberos/test_domain.h"
+#include "base/kerberos/test_keytab.h"
+
+namespace zorv {
+namespace {
+
+using testing::HasSubstr;
+
+class KeytabInDomain : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        inDirectory(R"END(
+import ldb
+sam.newcomputer("host1", service_principal_name_list=[
+    "host/host1.corp.test", "host/host1", "HTTP/web.corp.test", "cifs/host1.corp.test"])
+sam.enable_account("(sAMAccountName=host1$)")
+sam.setpassword("(sAMAccountName=host1$)", "First.password", force_change_at_next_login=False)
+sam.newuser("ann", "First.password")
+age = ldb.Message(ldb.Dn(sam, "DC=corp,DC=test"))
+age["minPwdAge"] = ldb.MessageElement("0", ldb.FLAG_MOD_REPLACE, "minPwdAge")
+sam.modify(age))END");
+    }
+
+    void changePassword(const std::string& account, std::string_view from, std::string_view to) {
+        const Logon logon = getCredentialsForPrincipal(context, account + "@CORP.TEST", from,
+                                                       {.service = "kadmin/changepw"});
+        ASSERT_EQ(logon.code, 0) << KerbMessage(logon.code, "logon");
+        changeKrb5Password(context, *logon.creds, to);
+    }
+
+    static krb5_kvno versionOf(const std::string& account) {
+        return static_cast<krb5_kvno>(std::stoi(
+            inDirectory("print(sam.search(expression='(sAMAccountName=" + account +
+                        ")', attrs=['msDS-KeyVersionNumber'])[0]['msDS-KeyVersionNumber'])")));
+    }
+
+    static std::string run(const std::string& command) {
+        const int status = system((command + " >/tmp/output 2>&1").c_str());
+        const std::string output = readFile("/tmp/output");
+        EXPECT_EQ(status, 0) << command << ": " << output;
+        return output;
+    }
+
+    KerberosContext context;
+    const KerberosPrincipal computer = parsePrincipal(context, "host1$@CORP.TEST");
+};
+
+TEST_F(KeytabInDomain, ServesAllServicesAfterAPasswordChange) {
+    const SpnList spns = {"host/host1.corp.test", "host/host1", "HTTP/web.corp.test",
+                          "cifs/host1.corp.test"};
+    const std::string readTickets = "kvno -k /etc/krb5.keytab " + joinStrings(spns, " ");
+    const auto change = [&](std::string_view from, std::string_view to) {
+        changePassword("host1$", from, to);
+        // The enctypes that a host asks for, whatever they are worth.
+        writeKrb5Keytab(context, to,
+                        {.principal = computer,
+                         .spns = spns,
+                         .computerName = "host1$",
+                         .kvno = versionOf("host1$"),
+                         .enctypes = {1, 3, 23, 17, 18}});
+    };
+    change("First.password", "Second.password");
+    run("kinit -k 'host1$'");
+    run(readTickets);
+
+    change("Second.password", "Third.password");
+    // Those of before are good as long as they last.
+    run(readTickets);
+    for (const char* enctype : {"aes256-cts", "aes128-cts", "arcfour-hmac"})
+        EXPECT_NO_THROW(getCredentialWithKeytab(context, computer, "", {enctype})) << enctype;
+    run("kinit -k 'host1$'");
+    run(readTickets);
+
+    const std::string listed = run("klist -kte");
+    for (const std::string& spn : spns) EXPECT_THAT(listed, HasSubstr(spn + "@CORP.TEST"));
+    EXPECT_EQ(listKeytab(context).size(), 2 * 3 * (spns.size() + 1));
+}
+
+// The salt that is used when no controller answers.
+TEST_F(KeytabInDomain, KnowsTheSaltOfComputers) {
+    EXPECT_EQ(GetSaltFromKDC(context, computer).salt, computerSalt("CORP.TEST", "host1"));
+}
+
+TEST_F(KeytabInDomain, TellsThatAPasswordBreaksThePolicy) {
+    try {
+        changePassword("ann", "First.password", "short");
+        FAIL() << "accepted";
+    } catch (const BaseException& e) {
+        EXPECT_EQ(e.rc(), 1013);
+    }
+}
+
+}  // namespace
+}  // namespace zorv

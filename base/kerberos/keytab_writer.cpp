@@ -1,0 +1,195 @@
+#include "base/kerberos/keytab_writer.h"
+
+#include <set>
+#include <utility>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/salt.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.keytab");
+
+// A name in the keytab and the kinds of its keys.
+struct Service {
+    KerberosPrincipal principal;
+    EnctypeList enctypes;
+};
+using Services = std::vector<Service>;
+
+ValueListPtr configuredEnctypes(const std::string& keyBase, const std::string& spn) {
+    // For the service on this host, then for all services of its class.
+    for (const char* end : {"@", "/"}) {
+        const auto names = Props().getValueList(
+            Properties::makeKey(keyBase, PN::KRB5_TKT_ENCRYPTION_TYPES, substringBefore(spn, end)));
+        if (!names->empty()) return names;
+    }
+    return Props().getValueList(PN::QUORAD_KRB5_TKT_ENCRYPTION_TYPES, DEFAULT_ENCTYPES);
+}
+
+EnctypeList GetSpnEncTypes(const KeytabAccount& account, const std::string& spn) {
+    EnctypeList wanted = account.enctypes;
+    if (wanted.empty()) {
+        const auto names = configuredEnctypes(account.keyBase, spn);
+        LOG(logger, DEBUG, "SPN=%s EncTypes=%s", spn.c_str(), joinStrings(*names, " ").c_str());
+        for (const std::string& name : *names)
+            if (const auto enctype = EncStrToEncType(name)) wanted.push_back(*enctype);
+    }
+    EnctypeList enctypes;
+    for (const krb5_enctype enctype : wanted)
+        if (isUsableEnctype(enctype)) addUniqueEnctype(enctypes, enctype);
+    return enctypes;
+}
+
+Services servicesOf(krb5_context context, const KeytabAccount& account) {
+    Services services;
+    const auto add = [&](const std::string& name, const EnctypeList& enctypes) {
+        try {
+            const std::string realm(textOf(account.principal->realm));
+            services.push_back({parsePrincipal(context, name, realm), enctypes});
+        } catch (const KerberosException& e) {
+            // Anybody who may edit the account can write such a name into it.
+            LOG(logger, WARN, "Skipping invalid service principal name %s: %s", name.c_str(),
+                e.what());
+        }
+    };
+    if (account.spns.empty()) LOG(logger, WARN, "krb5KeytabAddSpns: spnList is empty");
+    EnctypeList all;
+    for (const std::string& spn : account.spns) {
+        const EnctypeList enctypes = GetSpnEncTypes(account, spn);
+        for (const krb5_enctype enctype : enctypes) addUniqueEnctype(all, enctype);
+        add(spn, enctypes);
+    }
+    if (account.computerName.empty())
+        LOG(logger, WARN, "krb5KeytabAddSpns: computerName is empty");
+    else
+        add(account.computerName, all.empty() ? GetSpnEncTypes(account, "") : all);
+    return services;
+}
+
+std::string saltOf(krb5_context context, krb5_principal principal) {
+    const SaltAnswer answer = GetSaltFromKDC(context, principal);
+    if (!answer.salt.empty()) {
+        LOG(logger, DEBUG, "writeKrb5Keytab: Using KDC returned Salt: %s", answer.salt.c_str());
+        return answer.salt;
+    }
+    const std::string realm(textOf(principal->realm));
+    const std::string name(principal->length ? textOf(principal->data[0]) : "");
+    std::string salt;
+    if (name.ends_with('$')) {
+        // The rule must do when no controller answers: the old password is gone already.
+        salt = computerSalt(realm, substringBefore(name, "$"));
+    } else {
+        checkKerberos(answer.code, "getting the salt of " + name);
+        salt = realm + name;
+    }
+    LOG(logger, DEBUG, "writeKrb5Keytab: Generating Default DES Salt: %s", salt.c_str());
+    return salt;
+}
+
+// Tells the entries of one key version apart.
+using EntryName = std::pair<std::string, krb5_enctype>;
+
+// Removes what has another key under the same version, of which the library would go on taking the
+// older one. Returns what stays.
+std::set<EntryName> removeOtherKeys(krb5_context context, KerberosKeytab& keytab,
+                                    const SpnList& names, krb5_kvno kvno, const KeytabKeys& keys) {
+    std::set<EntryName> present, outdated;
+    const auto nameOf = [&](const KerberosKeytabEntry& entry) {
+        return EntryName(unparsePrincipal(context, entry->principal), entry->key.enctype);
+    };
+    auto entries = entriesOfSpns(context, keytab, names);
+    std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
+        return entry->vno != kvno || !keys.contains(entry->key.enctype);
+    });
+    for (const auto& entry : entries) {
+        const bool isCurrent = keys.at(entry->key.enctype).view() == bytesOf(entry->key);
+        (isCurrent ? present : outdated).insert(nameOf(entry));
+    }
+    std::erase_if(entries, [&](const auto& entry) { return !outdated.contains(nameOf(entry)); });
+    DeleteKeytabEntries(context, keytab, entries);
+    for (const EntryName& name : outdated) present.erase(name);
+    return present;
+}
+
+// The number of key versions to keep.
+unsigned numEntriesToKeep() {
+    constexpr int DEFAULT = 3, MAXIMUM = 10;
+    const int number = Props().getInt(PN::QUORAD_KRB5_KEYTAB_ENTRIES, DEFAULT);
+    if (number < 1) return DEFAULT;
+    if (number <= MAXIMUM) return number;
+    LOG(logger, WARN, "%s of %d exceeded the maximum number of allowed keytab entries.  Using %d",
+        PN::QUORAD_KRB5_KEYTAB_ENTRIES, number, MAXIMUM);
+    return MAXIMUM;
+}
+
+size_t writeKeys(krb5_context context, const KeytabAccount& account, const Services& services,
+                 const KeytabKeys& keys) {
+    const unsigned numKeep = account.numKeep ? account.numKeep : numEntriesToKeep();
+    LOG(logger, DEBUG, "Number of old kvnos to keep: %u", numKeep);
+    SpnList names = account.spns;
+    names.push_back(account.computerName);
+
+    KerberosKeytab keytab(context, account.keytabFile);
+    if (account.kvno == 1) {
+        LOG(logger, INFO, "Key Version is one, so only keeping latest keys in keytab");
+        cleanKrb5Keytab(context, keytab, names, 0);
+    }
+    auto present = removeOtherKeys(context, keytab, names, account.kvno, keys);
+    size_t written = 0;
+    for (const auto& [principal, enctypes] : services) {
+        const std::string name = unparsePrincipal(context, principal);
+        for (const krb5_enctype enctype : enctypes) {
+            const bool isNew = present.emplace(name, enctype).second;
+            LOG(logger, DEBUG, "%s keytab entry %s enctype:%d",
+                isNew ? "writing" : "skipping duplicate", name.c_str(), enctype);
+            if (!isNew) continue;
+            keytab.add(principal, account.kvno, enctype, keys.at(enctype));
+            ++written;
+        }
+    }
+    cleanKrb5Keytab(context, keytab, names, numKeep, account.kvno);
+    keytab.commit();
+    return written;
+}
+
+}  // namespace
+
+size_t writeKrb5Keytab(krb5_context context, std::string_view password,
+                       const KeytabAccount& account) {
+    LOG(logger, DEBUG,
+        "writeKrb5Keytab: realm=%s, spnList=%s, computerName=%s, keyVersion=%u, keytabFile=%s, "
+        "account=%s, keyTabEntries=%u",
+        std::string(textOf(account.principal->realm)).c_str(), joinComma(account.spns).c_str(),
+        account.computerName.c_str(), account.kvno, account.keytabFile.c_str(),
+        account.keyBase.c_str(), account.numKeep);
+    Props(true);
+    const Services services = servicesOf(context, account);
+    const std::string salt = saltOf(context, account.principal);
+    KeytabKeys keys;
+    for (const Service& service : services)
+        for (const krb5_enctype enctype : service.enctypes)
+            if (!keys.contains(enctype))
+                keys.try_emplace(enctype, bytesOf(*deriveKey(context, enctype, password, salt)));
+    if (keys.empty()) checkKerberos(KRB5_PROG_ETYPE_NOSUPP, "no keys for the keytab");
+    return writeKeys(context, account, services, keys);
+}
+
+size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account) {
+    Props(true);
+    const Services services = servicesOf(context, account);
+    const KeytabKeys keys = getKeytabKeys(context, account.keytabFile, account.kvno);
+    for (const Service& service : services)
+        for (const krb5_enctype enctype : service.enctypes)
+            if (!keys.contains(enctype))
+                throw KerberosException(VS("Enctype %d not found in keytab", enctype),
+                                        KRB5_PROG_ETYPE_NOSUPP);
+    return writeKeys(context, account, services, keys);
+}
+
+}  // namespace zorv
