@@ -1,5 +1,6 @@
 #include "base/foundation/encoding.h"
 
+#include <openssl/evp.h>
 #include <string.h>
 
 #include <cstdint>
@@ -128,6 +129,15 @@ std::string utf16BufferToUtf8(std::string_view bytes, std::endian order) {
     const auto read = order == std::endian::big ? readUint16BE : readUint16LE;
     if (bytes.size() % 2 != 0) refuse("UTF-16", bytes.size() / 2);
     return fromUnits(bytes.size() / 2, [&](size_t i) { return read(&bytes[2 * i]); });
+}
+
+std::string Base64Encode(std::string_view bytes) {
+    std::string text((bytes.size() + 2) / 3 * 4, '\0');
+    // Writes a zero behind the text too, where a string has one.
+    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
+                    reinterpret_cast<const unsigned char*>(bytes.data()),
+                    static_cast<int>(bytes.size()));
+    return text;
 }
 
 }  // namespace zorv

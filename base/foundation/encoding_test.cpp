@@ -89,3 +89,12 @@ TEST(Encoding, AgreesWithIconvOnUtf16) {
     }
     EXPECT_THROW(utf16BufferToUtf8(std::string("a\0b", 3)), BadDataException);
 }
+
+TEST(Encoding, WritesBase64) {
+    const struct {
+        std::string bytes, text;
+    } cases[] = {
+        {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foobar", "Zm9vYmFy"}, {"\xfb\xff", "+/8="}};
+    for (const auto& c : cases) EXPECT_EQ(Base64Encode(c.bytes), c.text);
+    EXPECT_EQ(Base64Encode(std::string(300, 'x')).find('\n'), std::string::npos);
+}
