@@ -1,0 +1,19 @@
+// AES with 128 bits, as SMB 3 uses it. These throw KCryptException.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace zorv {
+
+// CCM: the encrypted text and behind it a tag of `tagSize` bytes, which vouches for `more` too.
+std::string aes128CcmEncrypt(std::string_view clear, std::string_view key, std::string_view nonce,
+                             size_t tagSize, std::string_view more);
+// Throws also when the tag is wrong.
+std::string aes128CcmDecrypt(std::string_view sealed, std::string_view key, std::string_view nonce,
+                             size_t tagSize, std::string_view more);
+
+std::string aes128CmacSign(std::string_view bytes, std::string_view key);
+
+}  // namespace zorv
