@@ -69,10 +69,12 @@ public:
         DBT key = lend(user), value = lend(USER);
         if (m_plain->put(m_plain.get(), nullptr, &key, &value, 0) != 0) abort();
     }
-    void* getPlain(const std::string& user) {
+    // As `fetch` does, this hands the bytes over. Borrowed ones would be gone with the next call.
+    void getPlain(const std::string& user) {
         DBT key = lend(user), value{};
+        value.flags = DB_DBT_MALLOC;
         if (m_plain->get(m_plain.get(), nullptr, &key, &value, 0) != 0) abort();
-        return value.data;
+        free(value.data);
     }
     DBStore& store() { return m_store; }
 
@@ -108,8 +110,7 @@ void StoreObject(benchmark::State& state) {
 BENCHMARK(StoreObject)->Arg(2'000)->Arg(20'000);
 
 void FetchPlain(benchmark::State& state) {
-    forUsers(state,
-             [](Users& users) { benchmark::DoNotOptimize(users.getPlain(users.nextKey())); });
+    forUsers(state, [](Users& users) { users.getPlain(users.nextKey()); });
 }
 BENCHMARK(FetchPlain)->Arg(2'000)->Arg(20'000);
 

@@ -83,12 +83,16 @@ std::string categoryOf(std::string_view directoryClass, std::string_view display
 }  // namespace
 
 struct ADObjectImpl {
+    std::optional<ADSerializer> form;
     ADSerializer::Header header;
     // What is known so far: everything, or, while `unread`, what was asked for.
     ADAttributeMap attributes;
-    std::optional<ADSerializer> form;
     bool unread = false;
     ZorvCache* cache = nullptr;
+
+    ADObjectImpl() = default;
+    ADObjectImpl(std::string&& bytes, ZorvCache* from)
+        : form(std::move(bytes)), header(form->header()), unread(true), cache(from) {}
 
     ADAttribute* find(std::string_view name);
     void readAll();
@@ -130,12 +134,7 @@ ADObject::ADObject(std::string_view dn) : ADObject() {
 
 ADObject ADObject::fromSerialized(std::string bytes, ZorvCache* cache) {
     ADObject object(nullptr);
-    object.m_impl = std::make_shared<ADObjectImpl>();
-    ADObjectImpl& record = *object.m_impl;
-    record.form.emplace(std::move(bytes));
-    record.header = record.form->header();
-    record.unread = true;
-    record.cache = cache;
+    object.m_impl = std::make_shared<ADObjectImpl>(std::move(bytes), cache);
     return object;
 }
 
