@@ -10,6 +10,7 @@
 #include "base/foundation/files.h"
 #include "preflint/settings.h"
 #include "preflint/test_results.h"
+#include "safe/clock.h"
 
 namespace preflint {
 namespace {
@@ -88,6 +89,22 @@ TEST_F(Scripts, HaveTheirFailuresTold) {
     }
     EXPECT_THAT(runText("exit 0"), IsEmpty());
     EXPECT_EQ(errors, "");
+}
+
+// A minute passes in the blink of an eye.
+struct FastClock final : Clock {
+    Monotonic monotonic() const override {
+        return Monotonic(200 * Clock::monotonic().time_since_epoch());
+    }
+};
+
+TEST_F(Scripts, EndWhenTheyHang) {
+    FastClock clock;
+    replaceClock(&clock);
+    EXPECT_THAT(runText("echo 'BA a'; sleep 98765 & wait"), ElementsAre("A a|Pass"));
+    replaceClock(nullptr);
+    EXPECT_THAT(errors, EndsWith("killed after 60 seconds\nreturn code =137\n"));
+    EXPECT_EQ(runCaptured("ps -eo args | grep '[s]leep 98765'").output, "");
 }
 
 TEST_F(Scripts, CaptureCommands) {
