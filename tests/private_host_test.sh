@@ -3,7 +3,7 @@
 set -euo pipefail
 
 mark=private-host.$$
-for folder in /etc /opt /root /tmp /var; do
+for folder in /etc /opt /root /tmp /usr/lib /var; do
   "$SOURCE/tests/private-host" sh -c "echo changed >$folder/$mark; test -s $folder/$mark"
   [ ! -e "$folder/$mark" ] || { echo "$folder is not private"; exit 1; }
 done
