@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/locate/services.h"
+#include "safe/deadline.h"
 
 namespace zorv {
 
@@ -12,7 +13,8 @@ bool isDomainBlocked(std::string_view domain);
 
 // Whether a controller may not be used for the domain, be it that its name is excluded or that the
 // configuration lists others.
-bool isDCBlocked(std::string_view dc, std::string_view domain, ServiceType service);
+bool isDCBlocked(std::string_view dc, std::string_view domain, ServiceType service,
+                 Deadline deadline = Deadline::never());
 
 // False for realms and trusts of which only the tickets matter.
 bool isDirectoryDomain(std::string_view domain);

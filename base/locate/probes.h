@@ -1,23 +1,21 @@
 // Whether a controller's services can be reached from this host.
 #pragma once
 
-#include <string>
-
 #include "base/locate/dc_info.h"
 #include "safe/deadline.h"
 
 namespace zorv {
 
-// Tries the services that this host needs of the controller at `dc.address`, and notes in it those
-// that are blocked.
+// Tries the services that this host needs of the controller at `dc.address`, and notes there which
+// of them are blocked. Each has the configured time-out, all together the deadline.
 void ProbePorts(DCInfo& dc, Deadline deadline);
 
-// Sends a request for a ticket that no KDC gives. Returns 0 when it says so, ETIME when it stays
-// silent, else an errno value.
-int probeKdcOverUdp(const std::string& address, Deadline deadline);
-
-// Whether a controller that has answered is good for the service: that takes the means to log on,
-// too. False for one of which nothing is known.
-bool checkGoodServiceIfKnown(ServiceType service, const DCInfoPtr& dc, bool writable);
+// Whether a controller that has answered is good for the service. That takes the means to log on
+// too.
+bool CheckGoodService(ServiceType service, const DCInfo& dc, bool writable);
+// The same, and false when nothing is known of the controller.
+inline bool checkGoodServiceIfKnown(ServiceType service, const DCInfoPtr& dc, bool writable) {
+    return dc && CheckGoodService(service, *dc, writable);
+}
 
 }  // namespace zorv

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/locate/server_entry.h"
@@ -16,5 +17,8 @@ namespace zorv {
 std::optional<ServerList> PropLookup(ServiceType service, std::string_view domain,
                                      std::string_view site = {},
                                      Deadline deadline = Deadline::never());
+
+// The property that names the domain's servers, if the administrator has set it.
+std::string configuredServersKey(ServiceType service, std::string_view domain);
 
 }  // namespace zorv

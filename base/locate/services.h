@@ -27,7 +27,7 @@ struct Service {
     const char* name;
     // Where people read which services are blocked.
     const char* label;
-    // The service record that lists the controllers.
+    // The service record that lists the controllers. File and time servers have none of their own.
     const char* record;
     uint16_t port;
     DSFlag flag;
@@ -36,15 +36,13 @@ struct Service {
     constexpr unsigned bit() const { return 1U << static_cast<unsigned>(type); }
 };
 
-// File servers and time servers are found as LDAP servers; the latter keep that port, since whoever
-// asks for the time knows where.
 inline constexpr std::array<Service, 6> SERVICES{{
     {ServiceType::ldap, "LDAP", "LDAP", "_ldap", 389, DS_LDAP},
     {ServiceType::gc, "GC", "GC", "_gc", 3268, DS_GC},
     {ServiceType::kdc, "KDC", "KDC", "_kerberos", 88, DS_KDC},
     {ServiceType::kpasswd, "KPASSWD", "KPasswd", "_kpasswd", 464, DS_KDC},
     {ServiceType::smb, "SMB", "SMB", "_ldap", 445, DS_LDAP},
-    {ServiceType::ntp, "NTP", "NTP", "_ldap", 389, DS_TIME_SERVER},
+    {ServiceType::ntp, "NTP", "NTP", "_ldap", 123, DS_TIME_SERVER},
 }};
 
 constexpr const Service& serviceOf(ServiceType type) { return SERVICES[static_cast<size_t>(type)]; }

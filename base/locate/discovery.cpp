@@ -1,0 +1,283 @@
+#include "base/locate/discovery.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+#include "base/locate/exclusions.h"
+#include "base/locate/kset.h"
+#include "base/locate/network_state.h"
+#include "base/locate/probes.h"
+#include "base/locate/service_records.h"
+#include "base/locate/sites.h"
+#include "base/locate/slots.h"
+#include "base/locate/sniffing.h"
+#include "base/locate/sweep.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("network.state");
+
+using std::chrono::seconds;
+
+// One search. It goes from source to source until one of them has given a server that will do.
+class Discovery final {
+public:
+    Discovery(const std::string& domain, ServiceType service, GetDCFlags flags, Deadline deadline)
+        : m_domain(domain), m_service(service), m_flags(flags), m_deadline(deadline) {}
+
+    // Best first.
+    LiveServers GetDomainControllersFromDNS();
+
+private:
+    bool has(GetDCFlags flag) const { return m_flags & flag; }
+
+    // Empty when there is none.
+    std::string findFavorite() const;
+    // False when nobody is listed there.
+    bool addServers(const std::string& site);
+    void add(ServerEntry server);
+    void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
+    std::vector<std::string> findSites();
+    // Takes those that were added and returns the ones that will do.
+    LiveServers choose(GetDCFlags more = GETDC_FLAGS_NONE, Rounds rounds = Rounds::all);
+    LiveServers ask(const ServerList& servers, GetDCFlags flags, Rounds rounds = Rounds::all);
+
+    const std::string& m_domain;
+    const ServiceType m_service;
+    const GetDCFlags m_flags;
+    const Deadline m_deadline;
+    ServerList m_added;
+    // Why some server could not be judged.
+    std::exception_ptr m_failure;
+};
+
+LiveServers Discovery::GetDomainControllersFromDNS() {
+    LiveServers found;
+    const std::string favorite = findFavorite();
+    const bool asksFavorite = !favorite.empty() && !has(GETDC_FLAGS_GET_ALL);
+    if (!favorite.empty()) add(favorite);
+    if (asksFavorite) {
+        found = choose(GETDC_FLAGS_DEEP_SWEEP, Rounds::first);
+        if (!found.empty()) return found;
+    }
+    const std::vector<std::string> sites = findSites();
+    const bool siteBySite = !(has(GETDC_FLAGS_GET_ALL) && has(GETDC_FLAGS_ANY_SITE));
+    for (const std::string& site : sites) {
+        if (!addServers(site) || !siteBySite) continue;
+        found = choose();
+        if (!found.empty()) return found;
+    }
+    LOG(logger, DEBUG, "NST:GetDCsFromDNS: get DCs in any sites.");
+    if (!addServers("") && m_service == ServiceType::gc) {
+        const std::string site = sites.empty() ? "" : sites.front();
+        for (const std::string& name : catalogsFromConfigurationSlot()(m_domain, site)) add(name);
+    }
+    found = choose();
+    if (found.empty() && asksFavorite) {
+        // It may be slow, and is better than nobody.
+        add(favorite);
+        found = choose(GETDC_FLAGS_DEEP_SWEEP | GETDC_FLAGS_DONT_READ_CACHE);
+    }
+    if (found.empty() && m_failure) std::rethrow_exception(m_failure);
+    return found;
+}
+
+std::string Discovery::findFavorite() const {
+    if (has(GETDC_FLAGS_IGNORE_KSET)) return {};
+    std::string favorite =
+        getDCFromKset(m_domain, m_service, has(GETDC_FLAGS_WRITABLE), m_deadline);
+    const DCInfoPtr known = internalGetDCInfo(favorite);
+    if (!known || known->up) return favorite;
+    LOG(logger, DEBUG, "Favorite DC is marked dead (%s). Rescan entire list", favorite.c_str());
+    return {};
+}
+
+bool Discovery::addServers(const std::string& site) {
+    std::optional<ServerList> servers = PropLookup(m_service, m_domain, site, m_deadline);
+    if (!servers) {
+        LOG(logger, DEBUG, "Failed to find %s service for domain:%s in site:%s",
+            serviceOf(m_service).label, m_domain.c_str(), site.empty() ? "any" : site.c_str());
+        return false;
+    }
+    std::ranges::stable_sort(*servers, {}, [](const ServerEntry& server) {
+        return std::pair(server.priority, -server.weight);
+    });
+    for (ServerEntry& server : *servers) add(std::move(server));
+    return true;
+}
+
+void Discovery::add(ServerEntry server) {
+    const auto isSame = [&](const ServerEntry& other) {
+        return other.name == server.name && other.port == server.port;
+    };
+    if (std::ranges::none_of(m_added, isSame)) m_added.push_back(std::move(server));
+}
+
+// This host's site and the next closest one. As long as one of them isn't known, a controller is
+// asked.
+std::vector<std::string> Discovery::findSites() {
+    const bool wantsNext = Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED, true);
+    DomainSites sites = getDomainSites(m_domain, m_domain == getKsetDomain());
+    if (sites.preferred.empty() || (wantsNext && sites.nextClosest.empty())) {
+        LiveServers found;
+        if (const auto servers = PropLookup(m_service, m_domain, {}, m_deadline))
+            found = ask(*servers, has(GETDC_FLAGS_DONT_READ_CACHE) ? GETDC_FLAGS_DONT_READ_CACHE
+                                                                   : GETDC_FLAGS_NONE);
+        if (!found.empty()) {
+            const DCInfo& dc = *found.front().dc;
+            DomainSites told = getDomainSites(dc.forest, false);
+            if (told.preferred.empty()) told = {dc.clientSite, dc.nextClosestSite};
+            if (!told.preferred.empty()) sites = std::move(told);
+        }
+    }
+    LOG(logger, DEBUG, "NST:GetDCsFromDNS: preferred site: %s", sites.preferred.c_str());
+    LOG(logger, DEBUG, "NST:GetDCsFromDNS: next closest site: %s", sites.nextClosest.c_str());
+
+    std::vector<std::string> names{sites.preferred};
+    if (wantsNext && sites.nextClosest != sites.preferred) names.push_back(sites.nextClosest);
+    std::erase(names, "");
+    return names;
+}
+
+LiveServers Discovery::choose(GetDCFlags more, Rounds rounds) {
+    const ServerList servers = std::exchange(m_added, {});
+    if (!has(GETDC_FLAGS_NO_LIVE_TEST)) return ask(servers, m_flags | more, rounds);
+    LiveServers untested;
+    for (const ServerEntry& server : servers) untested.push_back({server, nullptr});
+    return untested;
+}
+
+LiveServers Discovery::ask(const ServerList& servers, GetDCFlags flags, Rounds rounds) {
+    try {
+        return SniffList(servers, m_domain, m_service, flags, m_deadline, rounds);
+    } catch (const ZORVException&) {
+        m_failure = std::current_exception();
+        return {};
+    }
+}
+
+// The services of the first group are one to this host: the controller that it reads from gives the
+// tickets too.
+ServiceType groupOf(ServiceType service) {
+    return service == ServiceType::kdc || service == ServiceType::kpasswd ? ServiceType::ldap
+                                                                          : service;
+}
+
+// The best one is from now on the favorite for the service that was asked for, and for those that
+// have none yet.
+void updateFavorites(FavoriteDCs& favorites, ServiceType asked, const std::vector<DCInfoPtr>& dcs) {
+    for (const Service& service : SERVICES) {
+        FavoriteDC& favorite = favorites[static_cast<size_t>(service.type)];
+        const bool overwrite = groupOf(service.type) == groupOf(asked);
+        for (const bool writable : {false, true}) {
+            std::string& name = writable ? favorite.writable : favorite.any;
+            if (!name.empty() && !overwrite) continue;
+            const auto best = std::ranges::find_if(dcs, [&](const DCInfoPtr& dc) {
+                return CheckGoodService(groupOf(service.type), *dc, writable);
+            });
+            if (best != dcs.end()) name = (*best)->name;
+        }
+    }
+}
+
+// What this search has found is where the next one starts, in whichever process.
+void saveDC(const std::string& domain, ServiceType service, GetDCFlags flags,
+            const LiveServers& found) {
+    std::vector<DCInfoPtr> dcs;
+    for (const LiveServer& live : found) dcs.push_back(live.dc);
+    networkState().saveDCs(domain, dcs, flags & GETDC_FLAGS_DEEP_SWEEP);
+
+    if (service == ServiceType::gc) {
+        const std::string forest = lower(loadSettingWithDefault("forest", ""));
+        const auto ours =
+            std::ranges::find(dcs, forest, [](const DCInfoPtr& dc) { return dc->forest; });
+        if (ours != dcs.end()) saveToKset("globalcatalog", (*ours)->name);
+    }
+    // A global catalog may be of another domain.
+    std::erase_if(dcs, [&](const DCInfoPtr& dc) { return dc->domain != domain; });
+    if (dcs.empty()) return;
+    FavoriteDCs favorites = getDCListFromKset(domain);
+    updateFavorites(favorites, service, dcs);
+    saveDCListToKset(domain, favorites);
+    if (domain != getKsetDomain()) return;
+    const std::string& reader = favorites[static_cast<size_t>(ServiceType::ldap)].any;
+    saveToKset("domaincontroller", reader.empty() ? dcs.front()->name : reader);
+}
+
+}  // namespace
+
+ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
+                           Deadline deadline) {
+    const std::string name = lower(domain);
+    LOG(logger, TRACE, "NST:getDCsForDomain: domain=%s serviceType:%s flag=0x%x", name.c_str(),
+        serviceOf(service).name, flags);
+    const bool isForTickets = service == ServiceType::kdc || service == ServiceType::kpasswd;
+    if (!isForTickets && isMitRealmSlot()(name))
+        throw BaseException("There is no directory service for MIT realm: " + name, 1034);
+    if (isDomainBlocked(name)) return {};
+
+    LiveServers found = Discovery(name, service, flags, deadline).GetDomainControllersFromDNS();
+    if (found.empty() && deadline.hasPassed())
+        throw TimeoutException(
+            VS("No %s server of %s was found in time", serviceOf(service).label, name.c_str()));
+    if (!(flags & GETDC_FLAGS_GET_ALL) && found.size() > 1) found.resize(1);
+    if (!(flags & GETDC_FLAGS_NO_LIVE_TEST)) saveDC(name, service, flags, found);
+
+    ServerList servers;
+    for (LiveServer& live : found) servers.push_back(std::move(live.server));
+    LOG(logger, DEBUG, "O:NST:getDCsForDomain: result: %s", serverListToString(servers).c_str());
+    return servers;
+}
+
+std::string getDCForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
+                           std::string_view otherwise, Deadline deadline) {
+    const std::string name = domain.empty() ? getKsetDomain() : lower(domain);
+    try {
+        const ServerList servers = getDCsForDomain(name, service, flags, deadline);
+        if (!servers.empty()) return servers.front().name;
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "Unable to find a usable DC for domain:%s, reason:%s", name.c_str(),
+            e.what());
+    }
+    return std::string(otherwise);
+}
+
+void reportSuccess(std::string_view server) {
+    LOG(logger, TRACE, "NST:reportSuccess: %s", std::string(server).c_str());
+    if (!server.empty()) networkState().reportSuccess(server);
+}
+
+void reportFailure(std::string_view server) {
+    LOG(logger, DEBUG, "NST:reportFailure: %s", std::string(server).c_str());
+    if (!server.empty()) networkState().reportFailure(server);
+}
+
+void refresh() {
+    LOG(logger, TRACE, "NST: refresh");
+    const seconds live(Props().getTime(PN::DOMAIN_LIVE_CACHE_REFRESH, 's', 3600));
+    const seconds dead(Props().getTime(PN::DOMAIN_DEAD_CACHE_REFRESH, 's', 60));
+    constexpr GetDCFlags FLAGS = GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET |
+                                 GETDC_FLAGS_DEEP_SWEEP | GETDC_FLAGS_SPEED_SORT;
+    for (const auto& [name, domain] : networkState().copyDomainMap()) {
+        if (isShuttingDownSlot()()) return;
+        if (monotonicNow() - domain.swept <= (domain.dead ? dead : live)) continue;
+        try {
+            for (const ServiceType service :
+                 {ServiceType::ldap, ServiceType::smb, ServiceType::ntp})
+                getDCsForDomain(name, service, FLAGS);
+        } catch (const ZORVException& e) {
+            LOG(logger, DEBUG, "Refreshing %s failed: %s", name.c_str(), e.what());
+        }
+    }
+    networkState().purge();
+}
+
+}  // namespace zorv

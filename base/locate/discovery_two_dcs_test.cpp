@@ -1,0 +1,107 @@
+// dc1 is in the default site, dc2 in the site Branch with the network 10.77.2.0/24.
+
+#include <gmock/gmock.h>
+
+#include "base/dns/test_daemon.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/locate/discovery.h"
+#include "base/locate/network_state.h"
+#include "base/locate/sites.h"
+
+namespace zorv {
+namespace {
+
+using std::chrono::seconds;
+using testing::UnorderedElementsAre;
+
+constexpr char DC1[] = "dc1.corp.test";
+constexpr char DC2[] = "dc2.corp.test";
+constexpr char DEFAULT_SITE[] = "Default-First-Site-Name";
+
+void moveTo(const std::string& address) {
+    outputOf("ip address flush dev cable && ip address add " + address + "/16 dev cable");
+}
+
+void onDC2(const std::string& command) { outputOf(getenv("ON_DC2") + (" " + command)); }
+
+// The first of the controllers that a search gives which doesn't know who served last.
+std::string nearest() {
+    return getDCForDomain("corp.test", ServiceType::ldap, GETDC_FLAGS_IGNORE_KSET);
+}
+
+class DiscoveryInDomain : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        saveSetting("domain", "corp.test", SettingAccess::open);
+        // A busy machine's controllers are slow, not dead.
+        Props().loadText("dc.fast.sweep.pattern: 2\ndc.deep.sweep.pattern: 5\n");
+    }
+    ~DiscoveryInDomain() override { networkState().flush(); }
+};
+
+TEST_F(DiscoveryInDomain, NamesTheControllersAsTheyAre) {
+    for (const Service& service : SERVICES) {
+        std::vector<std::string> names;
+        for (const ServerEntry& server :
+             getDCsForDomain("corp.test", service.type,
+                             GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE | GETDC_FLAGS_DEEP_SWEEP))
+            names.push_back(hostPortString(server));
+        const std::string port = ":" + std::to_string(service.port);
+        EXPECT_THAT(names, UnorderedElementsAre(DC1 + port, DC2 + port)) << service.name;
+    }
+    const struct {
+        const char *name, *address, *site, *nbHost;
+        bool closest;
+    } cases[] = {{DC1, "10.77.0.1", DEFAULT_SITE, "dc1", true},
+                 {DC2, "10.77.2.1", "Branch", "dc2", false}};
+    for (const auto& c : cases) {
+        const DCInfoPtr dc = getDCInfo(c.name, Sniff::never);
+        ASSERT_TRUE(dc && dc->up) << c.name;
+        EXPECT_EQ(dc->address, c.address);
+        EXPECT_EQ(dc->domain, "corp.test");
+        EXPECT_EQ(dc->forest, "corp.test");
+        EXPECT_EQ(dc->nbDomain, "corp");
+        EXPECT_EQ(dc->nbHost, c.nbHost);
+        EXPECT_EQ(dc->site, c.site);
+        EXPECT_EQ(dc->clientSite, DEFAULT_SITE);
+        EXPECT_EQ(dc->has(DS_CLOSEST), c.closest);
+        for (const DSFlag flag : {DS_GC, DS_LDAP, DS_KDC, DS_TIME_SERVER, DS_WRITABLE})
+            EXPECT_TRUE(dc->has(flag));
+        EXPECT_EQ(blockedServicesText(*dc), "");
+    }
+}
+
+TEST_F(DiscoveryInDomain, FollowsTheHostsSite) {
+    EXPECT_EQ(nearest(), DC1);
+    EXPECT_EQ(loadSetting("site"), DEFAULT_SITE);
+    moveTo("10.77.2.9");
+    networkState().flush();
+    EXPECT_EQ(nearest(), DC2);
+    EXPECT_EQ(loadSetting("site"), "Branch");
+    EXPECT_EQ(getPreferredSite("corp.test"), "Branch");
+    moveTo("10.77.0.2");
+    networkState().flush();
+    EXPECT_EQ(nearest(), DC1);
+}
+
+TEST_F(DiscoveryInDomain, LeavesADeadOneOut) {
+    moveTo("10.77.2.9");
+    EXPECT_EQ(nearest(), DC2);
+    onDC2(
+        "nft 'add table ip trouble; add chain ip trouble in { type filter hook input priority 0; "
+        "policy drop; }'");
+    // Known to be up until somebody says otherwise.
+    EXPECT_EQ(nearest(), DC2);
+    reportFailure(DC2);
+    const auto start = monotonicNow();
+    EXPECT_EQ(nearest(), DC1);
+    networkState().flush();
+    EXPECT_EQ(nearest(), DC1);
+    EXPECT_LT(monotonicNow() - start, seconds(10));
+    EXPECT_FALSE(getDCInfo(DC2, Sniff::never)->up);
+    onDC2("nft delete table ip trouble");
+}
+
+}  // namespace
+}  // namespace zorv
