@@ -47,7 +47,8 @@ struct SearchRequest {
     bool paged = false;
 };
 
-// What becomes of the directory's values: `replace` also removes an attribute that has none left.
+// What becomes of the values in the directory. `replaceOrRemove` removes attributes that have no
+// value left in the object.
 enum class Modification : int { replaceOrRemove = -1, add = 0, remove = 1, replace = 2 };
 
 enum class TreeDelete { no, yes };
@@ -62,10 +63,10 @@ public:
     virtual std::string getServer() const = 0;
     virtual bool isConnected() const = 0;
 
-    // No object when there is one at the DN, but the filter doesn't match. Without any the result
-    // is an LDAPException with the code LDAP_NO_SUCH_OBJECT.
+    // These read. They throw LDAPNoSuchObjectException when nothing is at the DN or the base.
+
+    // No object when the filter doesn't match it.
     virtual ADObject fetch(const FetchRequest& request) = 0;
-    // Throws LDAPNoSuchObjectException when the base doesn't exist.
     virtual ADObjectList search(const SearchRequest& request) = 0;
     virtual ADObjectList children(const ADObject& parent, const AttributeList& attributes) = 0;
 

@@ -29,24 +29,24 @@ void configureLibraryLog() {
 
 }  // namespace
 
-LDAPBinding::Timeout LDAPBinding::configuredTimeout(std::string_view key, int64_t otherwise) {
-    const int64_t seconds = Props().getTime(key, 's', otherwise);
+LDAPBinding::Timeout LDAPBinding::fromSeconds(int64_t seconds) {
     return seconds < 0 ? NO_TIMEOUT : std::chrono::seconds(seconds);
 }
 
-LDAPBinding::LDAPBinding() : m_timeout(configuredTimeout(PN::QUORAD_LDAP_TIMEOUT, 7)) {
-    const int64_t seconds = std::chrono::floor<std::chrono::seconds>(getTimeout()).count();
-    m_searchTimeout = configuredTimeout("quorad.ldap.timeout.search",
-                                        getTimeout() == NO_TIMEOUT ? -1 : 2 * seconds);
+LDAPBinding::LDAPBinding() {
+    const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_TIMEOUT, 's', 7);
+    m_timeout = fromSeconds(seconds);
+    m_searchTimeout = fromSeconds(
+        Props().getTime("quorad.ldap.timeout.search", 's', seconds < 0 ? seconds : 2 * seconds));
     configureLibraryLog();
 }
 
 LDAPBinding::~LDAPBinding() = default;
 
 void LDAPBinding::openConnection(const std::string& server) {
+    const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 's', 5);
     const Lock hold(m_mutex);
-    connect(server, Transport::tcp,
-            Deadline::after(configuredTimeout(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 5)));
+    connect(server, Transport::tcp, Deadline::after(fromSeconds(seconds)));
     setServer(server);
 }
 

@@ -78,8 +78,8 @@ public:
     virtual void move(const ADObject& object, const std::string& newParent);
 
 protected:
-    // Seconds, of which -1 is no limit.
-    static Timeout configuredTimeout(std::string_view key, int64_t otherwise);
+    // Of the configuration, where -1 is no limit.
+    static Timeout fromSeconds(int64_t seconds);
 
     // In place of the connection before.
     void connect(const std::string& server, Transport transport, Deadline deadline);
@@ -103,8 +103,6 @@ private:
     // Reads the entries at or right below `request.base`.
     ADObjectList readEntries(const std::string& task, SearchRequest request);
     ADObject makeObject(LdapEntry& entry, ExtendedDN extendedDNs) const;
-    // The same filter, without objects that lost their names in a replication conflict.
-    std::string withoutConflicts(const std::string& filter);
     // Sends a change and waits for its result. `call` is the library's name for it.
     void change(const std::string& task, const char* call, const std::string& dn,
                 const std::function<int(ldap*, int* id)>& send);

@@ -26,7 +26,12 @@ constexpr int USERS = 2500;
 
 class LDAPBindingTest : public testing::Test {
 protected:
-    static void SetUpTestSuite() { slapd = new TestSlapd(USERS); }
+    static void SetUpTestSuite() {
+        // What is meant for the command-line tools must not reach us.
+        std::ofstream("/etc/ldap/ldap.conf") << "SIZELIMIT 1\nTIMELIMIT 1\nTIMEOUT 1\n"
+                                                "DEREF always\nURI ldap://127.0.0.9\n";
+        slapd = new TestSlapd(USERS);
+    }
     static void TearDownTestSuite() { delete slapd; }
 
     LDAPBindingTest() { binding->openConnection("127.0.0.1"); }

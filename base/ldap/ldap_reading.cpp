@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <sstream>
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -27,6 +28,15 @@ std::string valueFor(std::string_view value, ExtendedDN extendedDNs) {
     const bool extended = value.starts_with("<GUID=") || value.starts_with("<SID=");
     return extended && extendedDNs == ExtendedDN::strip ? DN::dnFromExtendedDN(value)
                                                         : std::string(value);
+}
+
+// Leaves out objects that lost their names when two controllers made them at the same time. The new
+// names have a line feed and "CNF:" in them.
+std::string ignoreReplicationErrors(const LdapConnection& server, const std::string& filter) {
+    if (server.transport() == Transport::udp ||
+        !Props().getBool(PN::LDAP_USE_CONFLICT_FILTER, true))
+        return filter;
+    return "(&" + filter + "(!(|(cn=*\\0ACNF:*)(ou=*\\0ACNF:*))))";
 }
 
 // The controls that go with every request of the connection, and the one that asks for a page.
@@ -108,24 +118,18 @@ ADObject LDAPBinding::makeObject(LdapEntry& entry, ExtendedDN extendedDNs) const
         for (const std::string_view value : values)
             attribute.addVal(valueFor(value, extendedDNs), ADAttribute::From::directory);
     }
+    if (logger.isLevelEnabled(Logger::TRACE)) {
+        std::ostringstream text;
+        object.dump(text);
+        LOG(logger, TRACE, "Make Object %s", text.str().c_str());
+    }
     return object;
-}
-
-std::string LDAPBinding::withoutConflicts(const std::string& filter) {
-    if (connection("search").transport() == Transport::udp ||
-        !Props().getBool(PN::LDAP_USE_CONFLICT_FILTER, true))
-        return filter;
-    // When two controllers make an object of the same name, one of them gets a new name with a line
-    // feed and "CNF:" in it.
-    std::string found = "(&" + filter + "(!(|(cn=*\\0ACNF:*)(ou=*\\0ACNF:*))))";
-    LOG(logger, TRACE, "ignoreReplicationErrors filter=%s", found.c_str());
-    return found;
 }
 
 ADObjectList LDAPBinding::readEntries(const std::string& task, SearchRequest request) {
     const Lock hold(m_mutex);
     LdapConnection& server = connection(task);
-    request.filter = withoutConflicts(request.filter);
+    request.filter = ignoreReplicationErrors(server, request.filter);
     ADObjectList objects;
     const auto end = server.search(request, m_timeout, nullptr, [&](LdapEntry& entry) {
         objects.push_back(makeObject(entry, request.extendedDNs));
@@ -135,8 +139,9 @@ ADObjectList LDAPBinding::readEntries(const std::string& task, SearchRequest req
 }
 
 ADObject LDAPBinding::fetch(const FetchRequest& request) {
-    LOG_DIAG(logger, "%s fetch dn=\"%s\" filter=\"%s\"", getServer().c_str(), request.dn.c_str(),
-             request.filter.c_str());
+    LOG_DIAG(logger, "%s fetch dn=\"%s\" filter=\"%s\" timeout=%ld", getServer().c_str(),
+             request.dn.c_str(), request.filter.c_str(),
+             std::chrono::floor<std::chrono::seconds>(getTimeout()).count());
     const ADObjectList found =
         readEntries("fetch " + request.dn, {.filter = request.filter,
                                             .base = request.dn,
@@ -155,9 +160,9 @@ ADObjectList LDAPBinding::children(const ADObject& parent, const AttributeList& 
 ADObjectList LDAPBinding::readPage(SearchRequest request, std::optional<unsigned> pageSize,
                                    SearchProgress& progress) {
     LdapConnection& server = connection("search");
-    if (request.base.empty() && getPort() != GLOBAL_CATALOG_PORT)
+    if (request.base.empty() && server.port() != GLOBAL_CATALOG_PORT)
         request.base = m_defaultNamingContext;
-    request.filter = withoutConflicts(request.filter);
+    request.filter = ignoreReplicationErrors(server, request.filter);
     const size_t limit = request.sizeLimit > 0 ? request.sizeLimit : SIZE_MAX;
 
     for (;;) {
@@ -203,7 +208,7 @@ ADObjectList LDAPBinding::search(const SearchRequest& request) {
 
 PagedObjectList LDAPBinding::pagedSearch(unsigned pageSize, const SearchRequest& request) {
     auto search = std::make_shared<PagedObjectListImpl>(shared_from_this(), request, pageSize);
-    search->binding->doPagedSearch(*search, pageSize);
+    doPagedSearch(*search, pageSize);
     return search;
 }
 
@@ -219,6 +224,7 @@ void LDAPBinding::getAttributeValues(const ADObject& object, const std::string& 
     const std::string base = object.guid().isNull() ? object.dn() : object.guid().toDN();
     const std::string task =
         "getAttributeValues search for '" + base + "'(dn:" + object.dn() + ") failed";
+    LOG(logger, DEBUG, "%s: getattribute name=%s", getServer().c_str(), name.c_str());
     const Lock hold(m_mutex);
     LdapConnection& server = connection(task);
     ADAttribute::Values values;

@@ -78,12 +78,15 @@ LdapSocket::LdapSocket(const std::string& server, Transport transport, Deadline 
     address.sin_family = AF_INET;
     address.sin_port = htons(m_port);
     const int type = transport == Transport::tcp ? SOCK_STREAM : SOCK_DGRAM;
-    for (const std::string& text : addressesOf(target.host, deadline)) {
+    const std::vector<std::string> addresses = addressesOf(target.host, deadline);
+    for (size_t left = addresses.size(); left > 0; --left) {
         m_socket = Descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
         if (m_socket < 0) throwSystemError("socket");
-        address.sin_addr.s_addr = inet_addr(text.c_str());
-        // Of a datagram socket this also keeps away what others than the server send.
-        m_error = connectWithTimeout(m_socket, address, deadline);
+        address.sin_addr.s_addr = inet_addr(addresses[addresses.size() - left].c_str());
+        // One dead address must leave time for the others. Of a datagram socket this also keeps
+        // away what others than the server send.
+        m_error =
+            connectWithTimeout(m_socket, address, deadline.within(deadline.remaining() / left));
         if (m_error == 0) break;
     }
     if (m_error != 0)
@@ -105,6 +108,7 @@ LDAP* LdapSocket::createHandle() {
 
 std::string LdapSocket::problem() const {
     if (m_error == HUNG_UP) return "the server closed the connection";
+    if (timedOut()) return "no answer in time";
     return m_error == 0 ? "" : safeStrerror(m_error);
 }
 

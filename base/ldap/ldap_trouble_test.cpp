@@ -6,9 +6,13 @@
 
 #include <csignal>
 
+#include "base/dns/test_name_server.h"
+#include "base/dns/test_server.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/properties.h"
 #include "base/ldap/errors.h"
 #include "base/ldap/ldap_binding.h"
+#include "base/ldap/ldap_connection.h"
 #include "base/ldap/paged_search.h"
 #include "base/ldap/test_directory.h"
 #include "safe/clock.h"
@@ -136,6 +140,33 @@ TEST(LdapTrouble, SendingEndsInTime) {
     proceed = true;
 }
 
+TEST(LdapTrouble, DeadAddressesLeaveTimeForTheOthers) {
+    const ScriptedServer names("127.0.0.2", [](std::string_view question, DnsTransport) {
+        TestReply reply(question);
+        for (const char* address : {"127.0.0.9", "127.0.0.1"})
+            reply.addAddress("twin.test", address);
+        return std::vector{reply.bytes()};
+    });
+    Props().loadText("dns.servers: 127.0.0.2\n");
+    const PacketFilter dead("ip daddr 127.0.0.9 drop");
+    ScriptedDirectory server([](std::string_view, char) { return Reply{}; });
+    Props().setProperty("quorad.ldap.socket.timeout", "1");
+    LDAPBinding binding;
+    binding.openConnection("twin.test");
+    EXPECT_TRUE(binding.isConnected());
+    try {
+        binding.openConnection("127.0.0.9");
+        ADD_FAILURE();
+    } catch (const LDAPException& e) {
+        EXPECT_EQ(e.rc(), LDAP_TIMEOUT) << e.what();
+    }
+    EXPECT_FALSE(binding.isConnected());
+    Props().deleteProperty("quorad.ldap.socket.timeout");
+    Props().deleteProperty("dns.servers");
+    EXPECT_THROW(binding.openConnection("127.0.0.1:x"), LDAPException);
+    EXPECT_THROW(binding.openConnection("127.0.0.8"), LDAPException);
+}
+
 TEST(LdapTrouble, SignalsDontEndAWait) {
     signal(SIGALRM, [](int) {});
     ScriptedDirectory server([](std::string_view, char id) {
@@ -241,6 +272,36 @@ TEST(LdapTrouble, StripsGuidsAndSidsFromNames) {
     EXPECT_EQ(plain[0].getString("manager"), "CN=b");
     EXPECT_EQ(plain[0].getString("info"), markup);
     EXPECT_EQ(binding->fetch({.extendedDNs = ExtendedDN::keep}).getString("manager"), extended);
+}
+
+// What a binding to a domain adds.
+TEST(LdapTrouble, SearchesWithTheConnectionsControlsAndBase) {
+    struct DomainBinding : LDAPBinding {
+        explicit DomainBinding(const std::string& server) {
+            openConnection(server);
+            m_defaultNamingContext = "DC=example";
+            char type[] = "1.2.840.113556.1.4.801";
+            LDAPControl descriptors{type, {0, nullptr}, 0};
+            LDAPControl* controls[] = {&descriptors, nullptr};
+            ldap_set_option(connection("").handle(), LDAP_OPT_SERVER_CONTROLS, controls);
+        }
+    };
+    for (const uint16_t port : {389, 3268}) {
+        std::string seen;
+        ScriptedDirectory server(
+            [&](std::string_view request, char id) {
+                seen = request;
+                return Reply{{ber::searchDone(id)}};
+            },
+            "127.0.0.1", port);
+        DomainBinding binding("127.0.0.1:" + std::to_string(port));
+        for (const bool paged : {false, true}) {
+            binding.search({.paged = paged});
+            EXPECT_EQ(asksFor(seen, "DC=example"), port == 389);
+            EXPECT_TRUE(asksFor(seen, "1.2.840.113556.1.4.801"));
+            EXPECT_EQ(asksFor(seen, LDAP_CONTROL_PAGEDRESULTS), paged);
+        }
+    }
 }
 
 // The pages before were right, but they are not the answer.

@@ -66,7 +66,7 @@ inline std::string searchDone(char id, char code = LDAP_SUCCESS) {
 
 }  // namespace ber
 
-// Listens on port 389 of an address, over TCP and UDP. One client at a time.
+// Listens over TCP and UDP. One client at a time.
 class ScriptedDirectory final {
 public:
     struct Reply {
@@ -77,10 +77,11 @@ public:
     // Gets a request and its number. Runs on the server's thread.
     using Script = std::function<Reply(std::string_view request, char id)>;
 
-    explicit ScriptedDirectory(Script script, const std::string& address = "127.0.0.1")
+    explicit ScriptedDirectory(Script script, const std::string& address = "127.0.0.1",
+                               uint16_t port = LDAP_PORT)
         : m_script(std::move(script)),
-          m_tcp(listenAt(address, SOCK_STREAM)),
-          m_udp(listenAt(address, SOCK_DGRAM)),
+          m_tcp(listenAt(address, port, SOCK_STREAM)),
+          m_udp(listenAt(address, port, SOCK_DGRAM)),
           m_streams([this] { serveStreams(); }),
           m_datagrams([this] { serveDatagrams(); }) {}
     ScriptedDirectory(const ScriptedDirectory&) = delete;
@@ -95,13 +96,13 @@ public:
     int connections() const { return m_connections; }
 
 private:
-    static Descriptor listenAt(const std::string& address, int type) {
+    static Descriptor listenAt(const std::string& address, uint16_t port, int type) {
         Descriptor descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
         const int on = 1;
         setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
         sockaddr_in local{};
         local.sin_family = AF_INET;
-        local.sin_port = htons(LDAP_PORT);
+        local.sin_port = htons(port);
         local.sin_addr.s_addr = inet_addr(address.c_str());
         if (bind(descriptor, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
             (type == SOCK_STREAM && listen(descriptor, 5) != 0))

@@ -3,6 +3,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/ldap/ldap_socket.h"
 #include "base/ldap/slots.h"
 
@@ -12,7 +13,7 @@ static LogCategory logger("base.bind.udp");
 
 UDPBinding::UDPBinding(const std::string& server) {
     setServer(server);
-    setTimeout(configuredTimeout(PN::QUORAD_UDP_TIMEOUT, 15));
+    setTimeout(fromSeconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', 15)));
 }
 
 void UDPBinding::reConnect(Timeout timeout) {
