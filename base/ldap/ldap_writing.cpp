@@ -34,6 +34,7 @@ public:
         change.record.mod_bvalues = change.list.data();
     }
 
+    size_t size() const { return m_changes.size(); }
     bool empty() const { return m_changes.empty(); }
 
     std::vector<LDAPMod*> list() {
@@ -60,7 +61,6 @@ void setClean(const ADObject& object) {
 
 void LDAPBinding::change(const std::string& task, const char* call, const std::string& dn,
                          const std::function<int(ldap*, int*)>& send) {
-    LOG_DIAG(logger, "%s %s", getServer().c_str(), task.c_str());
     const Lock hold(m_mutex);
     LdapConnection& server = connection(task);
     const Deadline deadline = Deadline::after(m_timeout);
@@ -84,6 +84,7 @@ void LDAPBinding::change(const std::string& task, const char* call, const std::s
 
 void LDAPBinding::add(const ADObject& object) {
     const std::string dn = object.dn();
+    LOG_DIAG(logger, "%s add dn=\"%s\"", getServer().c_str(), dn.c_str());
     Changes attributes;
     for (const auto& [name, attribute] : object)
         if (!isLocal(name) && !attribute.empty()) attributes.add(LDAP_MOD_ADD, name, attribute);
@@ -111,6 +112,8 @@ void LDAPBinding::update(const ADObject& object, Modification modification) {
         changes.add(operation, name, attribute);
     }
     if (changes.empty()) return;
+    LOG_DIAG(logger, "%s update dn=\"%s\" %zu dirty attributes", getServer().c_str(), dn.c_str(),
+             changes.size());
     change("ldap_modify_ext " + dn, "ldap_modify_ext", dn, [&](LDAP* handle, int* id) {
         return ldap_modify_ext(handle, dn.c_str(), changes.list().data(), nullptr, nullptr, id);
     });
@@ -119,6 +122,7 @@ void LDAPBinding::update(const ADObject& object, Modification modification) {
 
 void LDAPBinding::remove(const ADObject& object, TreeDelete treeDelete) {
     const std::string dn = object.dn();
+    LOG_DIAG(logger, "%s remove dn=\"%s\"", getServer().c_str(), dn.c_str());
     change("remove " + dn, "ldap_delete_ext", dn, [&](LDAP* handle, int* id) {
         char type[] = "1.2.840.113556.1.4.805";
         LDAPControl tree{type, {0, nullptr}, 0};
@@ -133,6 +137,7 @@ void LDAPBinding::rename(const ADObject& object, const std::string& newName) {
     const bool hasType =
         startsWith(newName, "cn=", Case::ignored) || startsWith(newName, "ou=", Case::ignored);
     const std::string name = (hasType ? "" : "CN=") + newName;
+    LOG_DIAG(logger, "%s rename %s -> %s", getServer().c_str(), dn.c_str(), name.c_str());
     change("rename " + dn + " -> " + name, "ldap_rename", dn, [&](LDAP* handle, int* id) {
         return ldap_rename(handle, dn.c_str(), name.c_str(), nullptr, 1, nullptr, nullptr, id);
     });
