@@ -13,9 +13,9 @@
 #include <new>
 #include <stdexcept>
 
-#include "client/unix_socket.h"
 #include "safe/clock.h"
 #include "safe/secure_open.h"
+#include "safe/unix_socket.h"
 
 struct CLogData {
     ~CLogData() {

@@ -10,7 +10,7 @@
 #include <new>
 
 #include "client/protocol.h"
-#include "client/unix_socket.h"
+#include "safe/unix_socket.h"
 
 struct SessionClientData {
     ~SessionClientData() { disconnect(); }

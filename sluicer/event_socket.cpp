@@ -8,7 +8,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "client/unix_socket.h"
+#include "safe/unix_socket.h"
 #include "safe/wait.h"
 
 using namespace std::chrono_literals;

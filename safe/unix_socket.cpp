@@ -1,4 +1,4 @@
-#include "client/unix_socket.h"
+#include "safe/unix_socket.h"
 
 #include <sys/socket.h>
 #include <sys/un.h>
