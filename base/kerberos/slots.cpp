@@ -49,4 +49,21 @@ Slot<std::optional<ADObject>(const std::string&)>& findUserSlot() {
     return slot;
 }
 
+Slot<std::optional<ADObject>(uid_t)>& findUserByUidSlot() {
+    static auto& slot =
+        *new Slot<std::optional<ADObject>(uid_t)>([](uid_t) { return std::nullopt; });
+    return slot;
+}
+
+Slot<std::optional<bool>(const std::string&, const std::string&)>& isUserInGroupSlot() {
+    static auto& slot = *new Slot<std::optional<bool>(const std::string&, const std::string&)>(
+        [](const std::string&, const std::string&) { return std::nullopt; });
+    return slot;
+}
+
+Slot<void(const std::string&, int)>& clearUserAuthInfoSlot() {
+    static auto& slot = *new Slot<void(const std::string&, int)>([](const std::string&, int) {});
+    return slot;
+}
+
 }  // namespace zorv

@@ -1,6 +1,8 @@
 // What this folder asks of those below it.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -46,8 +48,17 @@ Slot<SplitName(const std::string& name)>& splitUpnSlot();
 // The same, and knows distinguished names and "DOMAIN\name" too.
 Slot<SplitName(const std::string& name)>& parseNameSlot();
 
-// The user of that name, or a null or negative object when there is none. Nothing when nobody
-// could be asked.
+// The user of that name or Unix id, or a null or negative object when there is none. Nothing when
+// nobody could be asked. `lookUpUser` keeps the three apart.
 Slot<std::optional<ADObject>(const std::string& name)>& findUserSlot();
+Slot<std::optional<ADObject>(uid_t uid)>& findUserByUidSlot();
+
+// Whether the user belongs to the group "account@domain". Nothing when nobody could be asked.
+Slot<std::optional<bool>(const std::string& userName, const std::string& group)>&
+isUserInGroupSlot();
+
+// Forgets the key with which the user can log on while the directory is out of reach. By default
+// there is none.
+Slot<void(const std::string& userName, int enctype)>& clearUserAuthInfoSlot();
 
 }  // namespace zorv

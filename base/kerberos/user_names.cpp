@@ -39,13 +39,22 @@ SplitName splitName(const std::string& name) {
 
 ADObject findUser(const std::string& name) {
     if (name.empty()) throw BaseException("No username nor object is provided.", 1008);
-    const auto user = findUserSlot()(name);
-    if (!user) throw BaseException(VS("User %s cannot be looked up", name.c_str()), 1019);
-    if (user->isNull() || user->isNegative()) throw BaseException("User not found", 1008);
-    return *user;
+    const ADObject user = lookUpUser(name);
+    if (user.isNull()) throw BaseException("User not found", 1008);
+    return user;
+}
+
+ADObject checkAnswer(const std::optional<ADObject>& answer, const std::string& user) {
+    if (!answer) throw BaseException(VS("User %s cannot be looked up", user.c_str()), 1019);
+    return answer->isNull() || answer->isNegative() ? ADObject(nullptr) : *answer;
 }
 
 }  // namespace
+
+ADObject lookUpUser(const std::string& name) { return checkAnswer(findUserSlot()(name), name); }
+ADObject lookUpUser(uid_t uid) {
+    return checkAnswer(findUserByUidSlot()(uid), std::to_string(uid));
+}
 
 std::string escapePrincipalComponent(std::string_view text) {
     std::string escaped;

@@ -1,12 +1,18 @@
 // The names under which users of the directory are known to Kerberos.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <string_view>
 
 #include "base/object/object.h"
 
 namespace zorv {
+
+// Null when the directory has no such user. Throw BaseException 1019 when it could not be asked.
+ADObject lookUpUser(const std::string& name);
+ADObject lookUpUser(uid_t uid);
 
 // With a backslash before "@", "/" and backslashes.
 std::string escapePrincipalComponent(std::string_view text);
