@@ -23,13 +23,15 @@ LogCategory logger("network.state");
 using std::chrono::nanoseconds;
 using std::chrono::seconds;
 
-nanoseconds pingTimeout() { return seconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', 15)); }
+nanoseconds configuredTimeout() {
+    return seconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', 15));
+}
 
 // False when this program has no background queue.
 bool renewLater(const std::string& name) {
     const auto renew = [name] {
         LOG(logger, DEBUG, "Async netstate reload for %s", name.c_str());
-        SniffDC(name, {}, pingTimeout());
+        SniffDC(name, {}, configuredTimeout());
     };
     return postEvent("netStateQuery:" + name, seconds(0), renew, true, false, "bg-MAIN");
 }
@@ -60,8 +62,7 @@ void fillKdcInfo(DCInfo& dc, const std::string& domain, std::string forest) {
     dc.domain = domain;
     dc.forest = std::move(forest);
     dc.nbDomain = upper(domain);
-    const std::string host = substringBefore(dc.name, "." + domain);
-    dc.nbHost = upper(host);
+    dc.nbHost = upper(substringBefore(dc.name, "." + domain));
     dc.flags = DS_KDC;
 }
 
@@ -125,7 +126,7 @@ DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline) {
         sniff == Sniff::ifNeeded);
     const DCInfoPtr known = networkState().findDC(name);
     if (sniff == Sniff::never || (known && known->up)) return known;
-    return SniffDC(name, {}, pingTimeout(), deadline);
+    return SniffDC(name, {}, configuredTimeout(), deadline);
 }
 
 DCInfoPtr internalGetDCInfo(std::string_view name) {
@@ -152,7 +153,7 @@ std::string HostPortNamesToIPAddrs(std::string_view names) {
         in_addr address;
         if (inet_pton(AF_INET, host.c_str(), &address) == 1) return std::string(names);
         const DCInfoPtr dc = internalGetDCInfo(host);
-        if (dc && !dc->address.empty()) addresses.push_back(dc->address + item.substr(host.size()));
+        if (dc && dc->up) addresses.push_back(dc->address + item.substr(host.size()));
     }
     return joinStrings(addresses, " ");
 }

@@ -164,8 +164,7 @@ LiveServers Discovery::ask(const ServerList& servers, GetDCFlags flags, Rounds r
     }
 }
 
-// The services of the first group are one to this host: the controller that it reads from gives the
-// tickets too.
+// Reading, tickets and password changes are one to this host: it wants all three of one controller.
 ServiceType groupOf(ServiceType service) {
     return service == ServiceType::kdc || service == ServiceType::kpasswd ? ServiceType::ldap
                                                                           : service;

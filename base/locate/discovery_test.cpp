@@ -9,11 +9,12 @@
 #include "base/dns/test_server.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
-#include "base/locate/kset.h"
+#include "base/locate/kdc_locator.h"
 #include "base/locate/network_state.h"
 #include "base/locate/sites.h"
 #include "base/locate/slots.h"
 #include "base/locate/test_controllers.h"
+#include "base/locate/thread_context.h"
 
 namespace zorv {
 namespace {
@@ -32,8 +33,8 @@ protected:
         std::ofstream("/etc/hosts") << "127.0.1.1 here\n127.0.1.2 near\n127.0.1.3 far\n"
                                        "127.0.1.4 dead\n127.0.1.5 catalog\n";
         Props().loadText(
-            "dns.sweep.pattern: u1\ndc.fast.sweep.pattern: 0.5\n"
-            "dc.deep.sweep.pattern: 0.5\n");
+            "dns.sweep.pattern: u1\ndc.penalty.time: 0\ndc.fast.sweep.pattern: 5\n"
+            "dc.deep.sweep.pattern: 5\n");
         saveSetting("domain", "corp.test", SettingAccess::open);
     }
     DiscoveryTest() { flushDnsServers(); }
@@ -142,7 +143,25 @@ TEST_F(DiscoveryTest, WaitsForTheFavoriteWhenThereIsNobodyElse) {
     networkState().flush();
     saveSetting("dc.corp.test", "here", SettingAccess::open);
     EXPECT_EQ(search(GETDC_FLAGS_NONE), "here");
-    Props().loadText("dc.deep.sweep.pattern: 0.5\n");
+    Props().loadText("dc.deep.sweep.pattern: 5\n");
+}
+
+TEST_F(DiscoveryTest, LetsAThreadChooseWhoGivesItsTickets) {
+    const TestController near("127.0.1.2", {.flags = DS_LDAP | DS_KDC});
+    services["_kerberos._tcp.corp.test"] = {"near", "far"};
+    const auto kdc = [] {
+        const std::vector<KdcServer> servers = locateKdc("CORP.TEST", KdcService::kdc);
+        return servers.empty() ? "" : servers.front().host;
+    };
+    EXPECT_EQ(kdc(), "near");
+    setForcedKdc("Corp.Test", "Far");
+    EXPECT_EQ(kdc(), "far");
+    setForcedKdc("corp.test", "dead");
+    EXPECT_EQ(kdc(), "near");
+    setForcedKdc("corp.test", "near");
+    getCacheAccess().locatorMode = true;
+    EXPECT_EQ(kdc(), "far");
+    getCacheAccess() = {};
 }
 
 TEST_F(DiscoveryTest, FindsCatalogsThatDnsDoesNotKnow) {

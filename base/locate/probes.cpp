@@ -48,8 +48,9 @@ bool TryKerbUdp(const std::string& address, Deadline deadline) {
         LOG(logger, TRACE, "skipping KDC UDP probe - configured for TCP only");
         return false;
     }
+    const Deadline end = serviceDeadline(deadline);
     for (const auto timeout : readSweepPattern(SweepPattern::deep))
-        if (probeKdcOverUdp(address, deadline.within(timeout)) == 0) return true;
+        if (probeKdcOverUdp(address, end.within(timeout)) == 0) return true;
     return false;
 }
 

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -14,12 +16,21 @@ namespace zorv {
 // How many at most: enough for a site's controllers, and nothing that a firewall would mind.
 constexpr size_t SIDE_BY_SIDE = 16;
 
-// Calls `work` with each of the items and returns when all is done. It must not throw.
+// Calls `work` with each of the items. When all is done it throws the last exception, if any.
 template <class Items, class Work>
 void sideBySide(Items&& items, const Work& work) {
     std::atomic<size_t> next{0};
+    std::mutex mutex;
+    std::exception_ptr failure;
     const auto takeTurns = [&] {
-        for (size_t i; (i = next++) < std::size(items);) work(items[i]);
+        for (size_t i; (i = next++) < std::size(items);) {
+            try {
+                work(items[i]);
+            } catch (...) {
+                const std::lock_guard hold(mutex);
+                failure = std::current_exception();
+            }
+        }
     };
     // Signals are for the program's own threads.
     sigset_t all, before;
@@ -35,6 +46,8 @@ void sideBySide(Items&& items, const Work& work) {
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     takeTurns();
+    others.clear();
+    if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace zorv

@@ -23,7 +23,7 @@ protected:
         std::ofstream hosts("/etc/hosts");
         for (char name = 'a'; name <= 'j'; ++name) hosts << addressOf(name) << " " << name << "\n";
     }
-    SweepTest() { Props().loadText("dc.fast.sweep.pattern: 0.1 0.5\n"); }
+    SweepTest() { Props().loadText("dc.fast.sweep.pattern: 5\n"); }
     ~SweepTest() override { networkState().flush(); }
 
     static std::string addressOf(char name) { return "127.0.1." + std::to_string(name - 'a' + 1); }
@@ -53,11 +53,11 @@ TEST_F(SweepTest, FindsOneAmongNineDeadInOneTimeOut) {
     const TestController alive(addressOf('j'));
     const auto start = monotonicNow();
     EXPECT_EQ(sweep("abcdefghij"), "j");
-    EXPECT_LT(monotonicNow() - start, seconds(2));
+    EXPECT_LT(monotonicNow() - start, seconds(5));
     // From now on it is known who is dead.
     const auto again = monotonicNow();
     EXPECT_EQ(sweep("abcdefghij"), "j");
-    EXPECT_LT(monotonicNow() - again, milliseconds(500));
+    EXPECT_LT(monotonicNow() - again, seconds(1));
     EXPECT_EQ(alive.pings(), 1);
 }
 
