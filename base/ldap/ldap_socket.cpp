@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 #include <vector>
 
 #include "base/dns/lookup.h"
@@ -97,6 +98,12 @@ LdapSocket::LdapSocket(const std::string& server, Transport transport, Deadline 
 }
 
 LDAP* LdapSocket::createHandle() {
+    // The library sets itself up when it is first called, which must be by one thread alone.
+    static std::once_flag called;
+    std::call_once(called, [] {
+        int version;
+        ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+    });
     LDAP* handle = nullptr;
     const int result = ldap_init_fd(m_socket, LDAP_PROTO_EXT, nullptr, &handle);
     if (result != LDAP_SUCCESS) throw LDAPException("ldap init", result);
