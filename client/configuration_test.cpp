@@ -235,6 +235,8 @@ TEST(Configuration, ReadsListsFromFiles) {
         int auditStatus;
         const Items auditItems = audit.getValueList("key", "root", auditStatus);
         EXPECT_EQ(auditStatus, c.auditStatus) << c.what;
+        audit.getValueList("key", "file:/tmp/none", auditStatus);
+        EXPECT_EQ(auditStatus, c.auditStatus) << c.what << " and no default either";
         if (c.agentStatus == CPROPS_SUCCESS) {
             EXPECT_THAT(agentItems, ElementsAre("joe, ann", "a b")) << "an item is a line";
             EXPECT_THAT(auditItems, ElementsAre("joe", "ann", "a", "b")) << "an item is a word";

@@ -476,8 +476,9 @@ std::vector<std::string> CProperties2::getValueList(std::string_view name,
         const bool hasValue = property && property->internalValue;
         const std::string_view text = hasValue ? *property->internalValue : otherwise;
         std::vector<std::string> items;
+        int ignored;
         if (!text.empty() && !readList(name, text, items, status))
-            readList(name, otherwise, items, status);
+            readList(name, otherwise, items, ignored);
         for (const std::string& item : items)
             trace(TRACE_CALL, "getValueList", {"Item is ", item, "\n"});
         return items;
