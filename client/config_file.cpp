@@ -3,8 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cerrno>
-
+#include "safe/read_file.h"
 #include "safe/secure_open.h"
 #include "safe/text.h"
 
@@ -23,17 +22,7 @@ int readFile(const std::string& path, int relaxed, std::string& content) {
     int result;
     const int file = SecureOpen(path.c_str(), O_RDONLY, 0, relaxed, &result);
     if (file < 0) return result;
-    content.clear();
-    char buffer[8192];
-    ssize_t length;
-    while ((length = read(file, buffer, sizeof buffer)) != 0) {
-        if (length > 0) {
-            content.append(buffer, length);
-        } else if (errno != EINTR) {
-            result = SECURE_OPEN_FAILED;
-            break;
-        }
-    }
+    if (readAll(file, &content) != 0) result = SECURE_OPEN_FAILED;
     close(file);
     return result;
 }
