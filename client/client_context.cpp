@@ -42,8 +42,6 @@ void createLog(ClientContext& context, std::string_view logDestination, CLogLeve
         timeout.given = timeout.value;
         if (timeout.value.count() < 0) timeout.value = timeout.standard;
     }
-    context.programName = GetProgramName();
-    context.isDockerContainer = IsDockerContainer();
     context.log =
         LogBufferNew({context.programName, std::string(logDestination), level, context.daemonName,
                       context.socketPath, context.msgDefs, context.signSetting,
