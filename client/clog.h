@@ -24,7 +24,7 @@ enum CLogStatus : int {
     CLOG_SYSTEM_ERROR = 102,  // errno tells more
 };
 
-// For messages; never null.
+// For messages; null for a status without a text.
 const char* CLogErr2Str(int status);
 
 // The level of a name as configurations hold it ("DEBUG", "warn", in any case); INFO for others.

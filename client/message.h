@@ -27,7 +27,7 @@ enum MsgStatus : int {
     MSG_INVALID = 207,
 };
 
-// For messages; never null.
+// For messages; null for a status without a text.
 const char* MsgErr2Str(int status);
 
 enum MsgTag : uint8_t {

@@ -24,7 +24,7 @@ enum CPropsStatus : int {
     CPROPS_NOT_TRUSTED = 305,
 };
 
-// For messages; never null.
+// For messages; null for a status without a text.
 const char* CPropsErr2Str(int status);
 
 // One thread at a time. Each reading sets the status; with a failure it gives what it gives for a

@@ -44,7 +44,7 @@ enum SessionStatus : int {
     SESSION_PID_NOSUPP = 429,
 };
 
-// For messages; never null.
+// For messages; null for a status without a text.
 const char* SessionErr2Str(int status);
 
 // Whether messages are signed, which only protocol version 5 can. The two sides agree on it.
