@@ -1,0 +1,23 @@
+#include "nss/audit_context.h"
+
+void InitAuditLevelContext(AuditContext& context, const AuditConfiguration& configuration) {
+    context.configuration = &configuration;
+    context.programName = configuration.programName;
+    context.daemonName = "sxd";
+    context.socketPath = configuration.sxdSocket;
+    context.msgDefs = VSXPrivGetMsgTable();
+    context.signSetting = configuration.signSetting;
+    context.connectTimeout = configuration.connectTimeout;
+    context.commTimeout = configuration.commTimeout;
+    context.deadline = Deadline::after(LOOKUP_TIMEOUT);
+    context.isDockerContainer = configuration.isDockerContainer;
+    InitClientContext(context, configuration.logDestination, configuration.logLevel);
+    StartSkein2Logging(context);
+}
+
+void logNotes(const AuditContext& context) {
+    if (context.configuration->areNotesLogged.exchange(true)) return;
+    for (const Notes::Note& note : context.configuration->notes)
+        LogBufferWrite2(context.log, note.level, note.unit, 0, note.function, "%s",
+                        note.text.c_str());
+}

@@ -1,0 +1,24 @@
+// What one look-up works with: the configuration, a log, and the time it has.
+#pragma once
+
+#include "client/client_context.h"
+#include "nss/audit_configuration.h"
+
+// A look-up waits no longer than this for the audit daemon, whatever it waits for.
+constexpr std::chrono::seconds LOOKUP_TIMEOUT{60};
+
+struct AuditContext : ClientContext {
+    const AuditConfiguration* configuration = nullptr;
+};
+
+// The configuration must outlive the context. The time starts now.
+void InitAuditLevelContext(AuditContext& context, const AuditConfiguration& configuration);
+
+// Logs what was noted while the configuration was read. Only the first call does.
+void logNotes(const AuditContext& context);
+
+// Log records of a function that has a `context`, in a file that defines its UNIT.
+#define SX_DEBUG(...) \
+    LogBufferWrite2(context.log, CLOG_LEVEL_DEBUG, UNIT, __LINE__, __func__, __VA_ARGS__)
+#define SX_TRACE(...) \
+    LogBufferWrite2(context.log, CLOG_LEVEL_TRACE, UNIT, __LINE__, __func__, __VA_ARGS__)

@@ -1,0 +1,220 @@
+#include "nss/lookup.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "nss/audit_decision.h"
+#include "nss/local_passwd.h"
+#include "nss/login_shell.h"
+#include "nss/quern_library.h"
+#include "nss/sxd_query.h"
+#include "safe/text.h"
+
+namespace {
+
+constexpr const char* UNIT = "nsslam_common";
+
+const char* NSSStatusToString(nss_status status) {
+    switch (status) {
+        case NSS_STATUS_SUCCESS:
+            return "NSS_SUCCESS";
+        case NSS_STATUS_NOTFOUND:
+            return "NSS_NOTFOUND";
+        case NSS_STATUS_UNAVAIL:
+            return "NSS_UNAVAIL";
+        case NSS_STATUS_TRYAGAIN:
+            return "NSS_TRYAGAIN";
+        default:
+            return "";
+    }
+}
+
+bool isSxdThere(const AuditContext& context) {
+    if (fileExists(context.socketPath)) return true;
+    SX_TRACE("sx nss: WARN: access error on sxd's socket <%s>: %m", context.socketPath.c_str());
+    return false;
+}
+
+// A user, and whether sessions can be audited as far as the search has seen.
+struct Found {
+    std::optional<UserProfile> user;
+    Sxd sxd;
+};
+
+std::optional<UserProfile> getUserProfileFromLocal(QueryType type, NssLookupRequest& request) {
+    const AuditContext& context = *request.context;
+    auto user = type == QueryType::byName ? CallFrmFileGetpwnam_r(request.name)
+                                          : CallFrmFileGetpwuid_r(request.uid);
+    const char* outcome = user ? "found in /etc/passwd" : "not found in /etc/passwd!";
+    if (type == QueryType::byName)
+        SX_DEBUG("sx nss: local user %s %s", request.name, outcome);
+    else
+        SX_DEBUG("sx nss: local UID %ld %s", static_cast<long>(request.uid), outcome);
+    return user;
+}
+
+// Makes a name one of this host. False when it gets longer than the daemon takes.
+bool AppendAtLocalhostIfNotAtLocalHost(std::string& name) {
+    constexpr size_t MAX_LENGTH = 511;
+    if (!name.ends_with("@localhost")) name += "@localhost";
+    return name.size() <= MAX_LENGTH;
+}
+
+// Whether the answer is about the one who was asked for. The daemon may answer with the plain name
+// of a user who was asked for with a domain, or in another case.
+bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile& user) {
+    if (type == QueryType::byUid) return user.uid == request.uid;
+    const auto accountOf = [](std::string_view name) {
+        name = name.substr(0, name.rfind('@'));
+        return name.substr(name.find_last_of("+/\\") + 1);
+    };
+    return std::ranges::equal(accountOf(request.name), accountOf(user.name), {}, SafeToLower,
+                              SafeToLower);
+}
+
+// Returns 0, a SessionStatus, or -1.
+int querySxd(QueryType type, const NssLookupRequest& request, std::string_view name,
+             std::optional<UserProfile>& user) {
+    const AuditContext& context = *request.context;
+    MsgHandle reply;
+    const int status = type == QueryType::byName
+                           ? nSSQuerySxdByName(context, name, request.isLocalOnly, reply)
+                           : nSSQuerySxdByUid(context, request.uid, request.isLocalOnly, reply);
+    if (status != 0) return status;
+    if (!readReply(reply, user) || (user && !isWanted(type, request, *user))) {
+        user.reset();
+        return SESSION_INVALID_MSG;
+    }
+    return 0;
+}
+
+Found getUserProfileFromSxd(QueryType type, NssLookupRequest& request) {
+    AuditContext& context = *request.context;
+    std::string name = type == QueryType::byName ? request.name : "";
+    if (type == QueryType::byName)
+        SX_DEBUG("sx nss: Query name: %s", request.name);
+    else
+        SX_DEBUG("sx nss: Query UID: %d", static_cast<int>(request.uid));
+    if (type == QueryType::byName && IsOverrideEnabled(context)) {
+        if (!AppendAtLocalhostIfNotAtLocalHost(name)) {
+            SX_DEBUG("sx nss: Buffer size not enough to add %s to %s.", "@localhost", request.name);
+            request.error = ENOBUFS;
+            return {std::nullopt, Sxd::present};
+        }
+        SX_TRACE("Original username: %s; modified username: %s", request.name, name.c_str());
+    }
+
+    OpenSKEIN2Session(context);
+    std::optional<UserProfile> user;
+    const int failure = querySxd(type, request, name, user);
+    if (failure == 0) {
+        SX_TRACE("sx nss: Query sxd success: %s", user ? "Found" : "Not Found");
+        return {std::move(user), Sxd::present};
+    }
+    SX_DEBUG("sx nss: Query sxd fail: %d", failure);
+    if (failure == SESSION_TIMEOUT || failure == SESSION_CONNECT_TIMEOUT)
+        SX_DEBUG("sx nss: timeout getting user profile from sxd, will try local");
+    else if (failure == SESSION_BAD_HANDLE)
+        SX_DEBUG("sx nss: can't establish session to sxd to get user profile, will try local");
+    else
+        return {std::nullopt, Sxd::present};
+    return {getUserProfileFromLocal(type, request), Sxd::absent};
+}
+
+Found getUserProfile(QueryType type, NssLookupRequest& request) {
+    const AuditContext& context = *request.context;
+    const bool isNonBlocking = type == QueryType::byName
+                                   ? VSXIsNonBlockingUser(context, request.name)
+                                   : VSXIsNonBlockingUID(context, request.uid);
+    const bool isCompatible = context.configuration->isCompatible;
+    if (isCompatible) SX_DEBUG("sx nss: working in Pre Tolvane function level");
+    const Sxd sxd = isSxdThere(context) ? Sxd::present : Sxd::absent;
+    if (sxd == Sxd::absent || (isNonBlocking && !isCompatible))
+        return {getUserProfileFromLocal(type, request), sxd};
+    if (context.isDockerContainer)
+        if (auto user = getUserProfileFromLocal(type, request)) return {std::move(user), sxd};
+    return getUserProfileFromSxd(type, request);
+}
+
+bool hasContent(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0 && status.st_size > 0;
+}
+
+// Whether this host belongs to a domain, and isn't just joining one.
+bool isJoined() {
+    return hasContent("/var/velmorix/kset.host") && hasContent("/var/velmorix/kset.domain") &&
+           !fileExists("/var/velmorix/VXQ_TRELK_IN_PROGRESS");
+}
+
+int effectiveAuditLevel(const AuditContext& context, const std::string& user, Sxd sxd) {
+    const AuditLevel configured = VSXGetOverrideAuditLevelForUser(context, user);
+    if (configured != use_sysrights) return configured;
+    const int decided = VSXGetAuditLevelFromQuorad(context, user);
+    if (decided != use_sysrights || sxd == Sxd::present) return decided;
+    return isJoined() ? audit_required : audit_if_possible;
+}
+
+void logResult(const NssLookupRequest& request, const UserProfile& user) {
+    const AuditContext& context = *request.context;
+    const passwd* result = request.result;
+    if (!result) return;
+    SX_DEBUG(
+        "sx nss: %s Result -- pw_name: %s, pw_passwd: (hidden), pw_uid: %u, pw_gid: %u, "
+        "pw_gecos: %s, pw_dir: %s, pw_shell: %s",
+        user.isLocal ? "local" : "sxd", result->pw_name, result->pw_uid, result->pw_gid,
+        result->pw_gecos, result->pw_dir, result->pw_shell);
+}
+
+nss_status answer(QueryType type, NssLookupRequest& request) {
+    const AuditContext& context = *request.context;
+    request.error = ENOENT;
+    if (type == QueryType::byName && (!request.name || !*request.name)) {
+        SX_DEBUG("sx nss: no user specified for query!");
+        return NSS_STATUS_NOTFOUND;
+    }
+    const auto [user, sxd] = getUserProfile(type, request);
+    if (!user) return request.error == ENOENT ? NSS_STATUS_NOTFOUND : NSS_STATUS_UNAVAIL;
+
+    const int level = effectiveAuditLevel(context, user->name, sxd);
+    const LoginShell shell = replaceUserShell(context, *user, level, sxd);
+    if (shell.isAudited && sxd == Sxd::absent && level != audit_required) {
+        SX_DEBUG("sx nss: shell is replaced but sxd is not there, return UNAVAIL");
+        request.error = EIO;
+        return NSS_STATUS_UNAVAIL;
+    }
+    const nss_status status = CopyUserDataToResult(request, *user, shell.path);
+    if (status == NSS_STATUS_SUCCESS) logResult(request, *user);
+    return status;
+}
+
+}  // namespace
+
+nss_status _nss_velmorta_core_r(QueryType type, NssLookupRequest& request) {
+    const AuditContext& context = *request.context;
+    if (!request.buffer || request.bufferLength == 0) {
+        SX_DEBUG("sx nss: invalid input parameter(s): buffer=%p  buflen=%zu",
+                 static_cast<void*>(request.buffer), request.bufferLength);
+        return NSS_STATUS_NOTFOUND;
+    }
+    if (context.configuration->isIgnoredProgram) {
+        SX_TRACE("sx nss: current process '%s' is in '%s' list", context.programName.c_str(),
+                 "nss.program.ignore");
+        return NSS_STATUS_NOTFOUND;
+    }
+    if (!fileExists("/opt/velmora/sbin/quorad")) {
+        SX_TRACE("sx nss: Halvard is not installed, skip it");
+        return NSS_STATUS_NOTFOUND;
+    }
+    SX_DEBUG("-> %s", __func__);
+    logNotes(context);
+    const nss_status status = answer(type, request);
+    if (status != NSS_STATUS_SUCCESS)
+        SX_DEBUG("sx nss: Result failed for user <%s> or uid <%lu>: %d: %d",
+                 request.name ? request.name : "", static_cast<unsigned long>(request.uid), status,
+                 request.error);
+    SX_DEBUG("<- %s, result=%s(%d)", __func__, NSSStatusToString(status), status);
+    return status;
+}

@@ -1,0 +1,98 @@
+#include "nss/module.h"
+
+#include <pthread.h>
+
+#include <atomic>
+#include <cerrno>
+#include <stdexcept>
+
+#include "nss/lookup.h"
+#include "nss/quern_library.h"
+
+namespace {
+
+// Null when there was no memory for it.
+std::atomic<const AuditConfiguration*> sharedConfiguration;
+std::atomic<int> lookups;
+
+// What a look-up needs of its surroundings while it runs.
+class Stay final {
+public:
+    Stay() {
+        // Unwinding a cancelled thread would go through our frames with the host's runtime.
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_cancelState);
+        ++lookups;
+    }
+    Stay(const Stay&) = delete;
+    Stay& operator=(const Stay&) = delete;
+    ~Stay() {
+        --lookups;
+        pthread_setcancelstate(m_cancelState, nullptr);
+    }
+
+private:
+    int m_cancelState;
+};
+
+nss_status lookUp(QueryType type, NssLookupRequest& request) {
+    // A host that had no configuration may have one by now.
+    std::unique_ptr<const AuditConfiguration> own;
+    const AuditConfiguration* configuration = sharedConfiguration;
+    if (!configuration || !configuration->exists) {
+        own = readAuditConfiguration();
+        configuration = own.get();
+    }
+    AuditContext context;
+    InitAuditLevelContext(context, *configuration);
+    request.context = &context;
+    return _nss_velmorta_core_r(type, request);
+}
+
+nss_status guardedLookUp(QueryType type, NssLookupRequest request, int* error) {
+    const Stay stay;
+    nss_status status;
+    try {
+        status = lookUp(type, request);
+    } catch (const std::exception&) {
+        status = NSS_STATUS_TRYAGAIN;
+        request.error = ENOMEM;
+    }
+    *error = request.error;
+    return status;
+}
+
+}  // namespace
+
+nss_status _nss_velmorta_getpwnam_r(const char* name, passwd* result, char* buffer, size_t length,
+                                    int* error) {
+    return guardedLookUp(QueryType::byName,
+                         {.name = name, .buffer = buffer, .bufferLength = length, .result = result},
+                         error);
+}
+
+nss_status _nss_velmorta_getpwuid_r(uid_t uid, passwd* result, char* buffer, size_t length,
+                                    int* error) {
+    return guardedLookUp(QueryType::byUid,
+                         {.uid = uid, .buffer = buffer, .bufferLength = length, .result = result},
+                         error);
+}
+
+void initializeLib() {
+    try {
+        sharedConfiguration = readAuditConfiguration().release();
+    } catch (const std::exception&) {
+        // Each look-up tries again.
+    }
+}
+
+bool cleanupLib() {
+    // From here on nobody new gets hold of it.
+    const AuditConfiguration* configuration = sharedConfiguration.exchange(nullptr);
+    if (lookups != 0) {
+        sharedConfiguration = configuration;
+        return false;
+    }
+    delete configuration;
+    unloadQuernLibrary();
+    return true;
+}

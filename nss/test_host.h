@@ -1,0 +1,43 @@
+// For tests: a host whose users are audited. `ann` has an entry at the audit daemon and one of her
+// own in /etc/passwd; their real names tell them apart.
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "client/daemon_process.h"
+#include "client/properties2.h"
+
+inline void writeFile(const std::filesystem::path& path, const std::string& text) {
+    create_directories(path.parent_path());
+    std::ofstream(path) << text;
+}
+
+// The audit configuration, with the socket where `DaemonProcess` has it.
+inline void configure(const std::string& text = "") {
+    writeFile(AUDIT_CONFIGURATION, "skein.connect.timeout: 1\nsxd.socket: " +
+                                       std::string(DaemonProcess::SOCKET) + "\n" + text);
+}
+
+inline void makeAuditedHost() {
+    for (const char* folder : {"/etc/velmorix", "/opt/velmora", "/var/velmorix"})
+        std::filesystem::remove_all(folder);
+    writeFile("/opt/velmora/sbin/quorad", "");
+    writeFile("/etc/passwd",
+              "root:x:0:0::/root:/bin/bash\n"
+              "ann:x:1001:1001:local:/home/ann:/bin/bash\n"
+              "tom:x:1002:1002:local:/home/tom:/bin/bash\n");
+    writeFile("/tmp/sxd_users",
+              "ann:x:1001:1001:sxd:/home/ann:/bin/bash\n"
+              "eve:*:10001:10002:sxd:/home/eve:/bin/bash\n"
+              "off:x:10003:10003:sxd:/home/off:/sbin/nologin\n"
+              "odd:x:10004:10004:sxd:/home/odd:/bin/none\n"
+              "bob:x:10005:10005:sxd:/home/bob:\n");
+    configure();
+}
+
+inline std::vector<std::string> withUsers(std::vector<std::string> options = {}) {
+    options.insert(options.end(), {"--passwd", "/tmp/sxd_users"});
+    return options;
+}

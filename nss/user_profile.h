@@ -1,0 +1,32 @@
+// A user's entry on its way to the caller.
+#pragma once
+
+#include <sys/types.h>
+
+#include <charconv>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "client/shredding.h"
+
+struct UserProfile {
+    std::string name;
+    ShreddedBytes password;
+    uid_t uid = 0;
+    gid_t gid = 0;
+    std::string gecos;
+    std::string homeDirectory;
+    std::string shell;
+    // Out of /etc/passwd, not from the audit daemon.
+    bool isLocal = false;
+};
+
+// A uid or gid; nothing when the text holds anything else.
+inline std::optional<uid_t> parseId(std::string_view text) {
+    uid_t id;
+    const char* end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data(), end, id);
+    if (error != std::errc() || rest != end) return std::nullopt;
+    return id;
+}
