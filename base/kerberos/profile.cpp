@@ -4,7 +4,6 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/mman.h>
 
 #include <mutex>
 #include <optional>
@@ -19,7 +18,7 @@
 #include "base/foundation/text.h"
 #include "base/kerberos/handles.h"
 #include "base/kerberos/kdc_servers.h"
-#include "safe/descriptor.h"
+#include "base/kerberos/krb5_conf_text.h"
 
 namespace zorv {
 
@@ -28,16 +27,6 @@ namespace {
 LogCategory logger("base.kerberos.wrap");
 
 using Values = std::vector<std::string>;
-
-std::string udpPreferenceLimit() {
-    if (Props().getBool(PN::KRB5_FORCETCP, true)) return "1";
-    const std::string limit = Props().getProperty(PN::KRB5_UDP_PREFERENCE_LIMIT, "1465");
-    return std::to_string(stringToInt64(limit));
-}
-
-std::string allowWeakCrypto() {
-    return boolToString(Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
-}
 
 // What counts in [libdefaults], whatever krb5.conf says.
 constexpr struct {
@@ -143,24 +132,11 @@ long copyProfile(void* data, void** copy) {
 
 void freeProfile(void* data) { delete static_cast<Overlay*>(data); }
 
-// Whether the fault is in the file itself, not in one that it includes.
-bool isMalformed(const std::string& path) {
-    std::string text;
-    for (const std::string& line : splitChar(readFile(path), '\n'))
-        if (!startsWith(line, "include", Case::exact)) text += line + "\n";
-    const Descriptor copy(memfd_create("krb5.conf", MFD_CLOEXEC));
-    if (copy < 0 || write(copy, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
-        throwSystemError("cannot copy " + path);
-    profile_t profile = nullptr;
-    const long code = profile_init_path(VS("/proc/self/fd/%d", int{copy}).c_str(), &profile);
-    if (!code) profile_abandon(profile);
-    return code != 0;
-}
-
 void moveBadFileAside() {
-    const std::string path = Props().getProperty(PN::KRB5_CONFFILE_NAME, "/etc/krb5.conf");
+    const std::string path = krb5ConfPath();
     try {
-        if (isMalformed(path) && rename(path.c_str(), (path + ".bad").c_str()))
+        // The fault may be in a file that this one includes.
+        if (isMalformedKrb5Conf(readFile(path)) && rename(path.c_str(), (path + ".bad").c_str()))
             LOG(logger, DEBUG, "Failed to move bad %s aside(errno=%d)", path.c_str(), errno);
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Cannot check %s: %s", path.c_str(), e.what());
@@ -191,6 +167,18 @@ std::shared_ptr<Krb5Conf> readKrb5Conf() {
 }
 
 }  // namespace
+
+std::string krb5ConfPath() { return Props().getProperty(PN::KRB5_CONFFILE_NAME, "/etc/krb5.conf"); }
+
+std::string udpPreferenceLimit() {
+    if (Props().getBool(PN::KRB5_FORCETCP, true)) return "1";
+    const std::string limit = Props().getProperty(PN::KRB5_UDP_PREFERENCE_LIMIT, "1465");
+    return std::to_string(stringToInt64(limit));
+}
+
+std::string allowWeakCrypto() {
+    return boolToString(Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
+}
 
 ProfilePtr makeProfile() {
     profile_vtable functions{};

@@ -21,6 +21,12 @@ Slot<std::optional<std::vector<KdcServer>>(const std::string&, KdcService)>& loc
     return slot;
 }
 
+Slot<std::vector<std::string>(const std::string&, bool)>& controllersOfSlot() {
+    static auto& slot = *new Slot<std::vector<std::string>(const std::string&, bool)>(
+        [](const std::string&, bool) { return std::vector<std::string>(); });
+    return slot;
+}
+
 Slot<bool(const std::string&)>& domainLevelIsPreW2K8Slot() {
     static auto& slot =
         *new Slot<bool(const std::string&)>([](const std::string&) { return false; });

@@ -29,6 +29,10 @@ struct KdcServer {
 Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
 locateKdcSlot();
 
+// The names of a domain's controllers that give tickets, best first; those of all sites or just of
+// this host's. None when that isn't known.
+Slot<std::vector<std::string>(const std::string& domain, bool anySite)>& controllersOfSlot();
+
 // Whether a domain's functional level is below Windows Server 2008, so that it has no AES keys. The
 // joined domain when the name is empty. False when that isn't known.
 Slot<bool(const std::string& domain)>& domainLevelIsPreW2K8Slot();
