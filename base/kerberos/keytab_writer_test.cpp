@@ -171,7 +171,8 @@ TEST(Traced, DISABLED_ChangeKeys) {
     locateKdcSlot().fill(noControllers);
     const KerberosContext context;
     const KerberosPrincipal account = parsePrincipal(context, "host1$@CORP.TEST");
-    writeKrb5Keytab(context, "new", {.principal = account, .computerName = "host1$", .kvno = 3});
+    writeKrb5Keytab(context, "new",
+                    {.principal = account, .computerName = "host1$", .kvno = 3, .enctypes = {18}});
 }
 
 }  // namespace

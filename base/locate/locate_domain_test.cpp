@@ -12,6 +12,7 @@
 #include "base/dns/test_daemon.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/logon.h"
+#include "base/kerberos/slots.h"
 #include "base/ldap/udp_binding.h"
 #include "base/locate/dc_info.h"
 #include "base/locate/domain_time.h"
@@ -45,6 +46,7 @@ TEST_F(StartedInDomain, GetsTicketsFromTheDomainsControllers) {
     setForcedKdc("corp.test", "dc7.corp.test");
     EXPECT_EQ(logOn(), 0);
     clearForcedKdc("corp.test");
+    EXPECT_EQ(controllersOfSlot()("corp.test", true), std::vector<std::string>{DC1});
 }
 
 TEST_F(StartedInDomain, GetsASignOfLifeFromTheKdc) {
