@@ -18,8 +18,7 @@ constexpr char SERVER[] = "127.0.0.1";
 constexpr char BASE[] = "ou=many,dc=example,dc=test";
 
 void startServer() {
-    static const TestSlapd& server = *new TestSlapd(USERS, SERVER);
-    benchmark::DoNotOptimize(server);
+    static const TestSlapd server(USERS, SERVER);
 }
 
 void ownSearch(benchmark::State& state) {
