@@ -72,3 +72,16 @@ function(velmora_fuzz target)
     set_tests_properties(${folder}/corpus PROPERTIES LABELS unit TIMEOUT 300)
   endif()
 endfunction()
+
+# velmora_python_module(NAME [LIBRARIES ...]): the folder's sources as a module for Debian's own
+# Python, whatever else is in the path. The libraries it needs are installed one folder above it.
+function(velmora_python_module target)
+  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  set(Python3_EXECUTABLE /usr/bin/python3)
+  find_package(Python3 REQUIRED COMPONENTS Interpreter Development.Module)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  Python3_add_library(${target} MODULE WITH_SOABI ${sources})
+  target_link_libraries(${target} PRIVATE ${ARG_LIBRARIES})
+  set_target_properties(${target} PROPERTIES INSTALL_RPATH "$ORIGIN/..")
+  install(TARGETS ${target} DESTINATION lib64/python3)
+endfunction()
