@@ -1,8 +1,6 @@
 #include "base/kerberos/keytab.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
-#include <sys/sendfile.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -16,6 +14,7 @@
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/context.h"
+#include "base/kerberos/memory_file.h"
 #include "base/system/host_names.h"
 
 namespace zorv {
@@ -29,17 +28,6 @@ constexpr std::string_view EMPTY_KEYTAB = "\x05\x02";
 
 std::string pathOf(const std::string& path) {
     return path.empty() ? Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab") : path;
-}
-
-// Copies a file from its start, past no buffer of ours since it holds keys. Returns 0 or an errno
-// value.
-int copyContent(int from, int to) {
-    off_t position = 0;
-    for (;;) {
-        const ssize_t copied = sendfile(to, from, &position, 1 << 20);
-        if (copied == 0) return 0;
-        if (copied < 0 && errno != EINTR) return errno;
-    }
 }
 
 bool isOlder(const KerberosKeytabEntry& a, const KerberosKeytabEntry& b) {
@@ -99,9 +87,8 @@ std::vector<KerberosKeytabEntry> readKeytab(krb5_context context, krb5_keytab ke
 KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
     : m_context(context),
       m_path(pathOf(path)),
-      m_copy(memfd_create("keytab", MFD_CLOEXEC)),
+      m_copy(makeMemoryFile("keytab")),
       m_keytab(context) {
-    if (m_copy < 0) throwSystemError("Cannot copy keytab");
     const Descriptor file(open(m_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     m_isNew = file < 0 && errno == ENOENT;
     struct stat status {};
@@ -116,7 +103,7 @@ KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
     if (status.st_size == 0 &&
         write(m_copy, EMPTY_KEYTAB.data(), EMPTY_KEYTAB.size()) != EMPTY_KEYTAB.size())
         throwSystemError("Cannot copy keytab");
-    m_keytab = openKeytab(context, VS("/proc/self/fd/%d", int{m_copy}));
+    m_keytab = openKeytab(context, pathOfDescriptor(m_copy));
 }
 
 void KerberosKeytab::add(krb5_const_principal principal, krb5_kvno kvno, krb5_enctype enctype,

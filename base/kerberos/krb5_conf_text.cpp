@@ -2,7 +2,6 @@
 
 #include <profile.h>
 #include <string.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,7 +9,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/text.h"
-#include "safe/descriptor.h"
+#include "base/kerberos/memory_file.h"
 
 namespace zorv {
 
@@ -128,11 +127,11 @@ bool isMalformedKrb5Conf(const std::string& text) {
     std::string ownText;
     for (const std::string& line : splitChar(text, '\n'))
         if (!startsWith(line, "include", Case::exact)) ownText += line + "\n";
-    const Descriptor copy(memfd_create("krb5.conf", MFD_CLOEXEC));
-    if (copy < 0 || write(copy, ownText.data(), ownText.size()) != std::ssize(ownText))
+    const Descriptor copy = makeMemoryFile("krb5.conf");
+    if (write(copy, ownText.data(), ownText.size()) != std::ssize(ownText))
         throwSystemError("cannot copy krb5.conf");
     profile_t profile = nullptr;
-    const long code = profile_init_path(VS("/proc/self/fd/%d", int{copy}).c_str(), &profile);
+    const long code = profile_init_path(pathOfDescriptor(copy).c_str(), &profile);
     if (!code) profile_abandon(profile);
     return code != 0;
 }
