@@ -92,6 +92,15 @@ TEST_F(Contexts, FollowsTheAgentConfiguration) {
     }
 }
 
+TEST_F(Contexts, KnowsOurOwnCacheDaemon) {
+    for (const char* conf : {"", "[libdefaults]\n  clockskew = 99\n"}) {
+        writeFile(KRB5_CONF, conf);
+        EXPECT_EQ(setting(KerberosContext(), "kcm_socket"), "/var/run/.velmora-kcm-socket");
+    }
+    writeFile(KRB5_CONF, "[libdefaults]\n  kcm_socket = /run/kcm\n");
+    EXPECT_EQ(setting(KerberosContext(), "kcm_socket"), "/run/kcm");
+}
+
 TEST_F(Contexts, ClonesWhatWasSet) {
     KerberosContext context;
     krb5_set_default_realm(context, "THIRD.TEST");

@@ -28,14 +28,26 @@ LogCategory logger("base.kerberos.wrap");
 
 using Values = std::vector<std::string>;
 
-// What counts in [libdefaults], whatever krb5.conf says.
+// Our own daemon's, not that of other products with the same protocol.
+std::string kcmSocket() { return "/var/run/.velmora-kcm-socket"; }
+
+// What counts in [libdefaults], whatever krb5.conf says or only where it says nothing.
+enum class Rank { first, last };
 constexpr struct {
     std::string_view relation;
     std::string (*value)();
+    Rank rank;
 } DEFAULTS[] = {
-    {"udp_preference_limit", udpPreferenceLimit},
-    {"allow_weak_crypto", allowWeakCrypto},
+    {"udp_preference_limit", udpPreferenceLimit, Rank::first},
+    {"allow_weak_crypto", allowWeakCrypto, Rank::first},
+    {"kcm_socket", kcmSocket, Rank::last},
 };
+
+std::optional<Values> defaultValue(std::string_view relation, Rank rank) {
+    for (const auto& known : DEFAULTS)
+        if (known.relation == relation && known.rank == rank) return Values{known.value()};
+    return std::nullopt;
+}
 
 // One for all copies of a context.
 struct Krb5Conf {
@@ -60,12 +72,6 @@ struct Krb5Conf {
 struct Overlay {
     explicit Overlay(std::shared_ptr<Krb5Conf> file) : krb5Conf(std::move(file)) {}
 
-    std::optional<Values> defaultValue(std::string_view relation) const {
-        for (const auto& known : DEFAULTS)
-            if (known.relation == relation) return Values{known.value()};
-        return std::nullopt;
-    }
-
     std::optional<Values> servers(std::string_view realm, std::string_view relation) {
         if (relation == "kpasswd_server")
             return findKdcServers(std::string(realm), KdcService::kpasswd);
@@ -87,10 +93,10 @@ struct Overlay {
 };
 
 // `names` ends with a null.
-std::optional<Values> ownValues(Overlay& overlay, const char* const* names) {
+std::optional<Values> ownValues(Overlay& overlay, const char* const* names, Rank rank) {
     const std::string_view section = names[0] ? names[0] : "";
-    if (section == "libdefaults" && names[1] && !names[2]) return overlay.defaultValue(names[1]);
-    if (section == "realms" && names[1] && names[2] && !names[3])
+    if (section == "libdefaults" && names[1] && !names[2]) return defaultValue(names[1], rank);
+    if (rank == Rank::first && section == "realms" && names[1] && names[2] && !names[3])
         return overlay.servers(names[1], names[2]);
     return std::nullopt;
 }
@@ -110,11 +116,13 @@ void freeValues(void*, char** list) {
 long getValues(void* data, const char* const* names, char*** list) {
     auto& overlay = *static_cast<Overlay*>(data);
     try {
-        auto values = ownValues(overlay, names);
-        if (!values) {
-            if (!overlay.krb5Conf) return PROF_NO_SECTION;
-            if (const long code = overlay.krb5Conf->getValues(names, values.emplace())) return code;
-        }
+        long code = 0;
+        auto values = ownValues(overlay, names, Rank::first);
+        if (!values)
+            code = overlay.krb5Conf ? overlay.krb5Conf->getValues(names, values.emplace())
+                                    : PROF_NO_SECTION;
+        if (code) values = ownValues(overlay, names, Rank::last);
+        if (!values) return code;
         *list = listOf(*values);
         return *list ? 0 : ENOMEM;
     } catch (const KerberosException& e) {
