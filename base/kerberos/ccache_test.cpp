@@ -8,31 +8,15 @@
 #include <vector>
 
 #include "base/kerberos/context.h"
-#include "safe/clock.h"
+#include "base/kerberos/test_ticket.h"
 
 namespace zorv {
 namespace {
 
-struct Ticket {
-    std::string server;
-    time_t secondsLeft = 60;
-    krb5_enctype enctype = ENCTYPE_AES256_CTS_HMAC_SHA1_96;
-};
-
 class Caches : public testing::Test {
 protected:
     void store(MemoryCCache& cache, const Ticket& ticket) {
-        const KerberosPrincipal server = parsePrincipal(context, ticket.server);
-        krb5_octet key[32]{};
-        char bytes[] = "ticket";
-        krb5_creds creds{};
-        creds.client = ann;
-        creds.server = server;
-        creds.keyblock = {KV5M_KEYBLOCK, ticket.enctype, sizeof key, key};
-        creds.times.authtime = 1000;
-        creds.times.endtime = static_cast<krb5_timestamp>(wallSeconds() + ticket.secondsLeft);
-        creds.ticket = dataOf(bytes);
-        cache.store(creds);
+        cache.store(*makeCreds(context, ann, ticket));
     }
     static size_t count(krb5_context context, krb5_ccache cache) {
         size_t number = 0;

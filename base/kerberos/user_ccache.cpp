@@ -1,0 +1,84 @@
+#include "base/kerberos/user_ccache.h"
+
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <map>
+#include <mutex>
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/kerberos/ccache.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.kerberos.krb5cache");
+
+bool isValid(krb5_context context, const UserCCache& cache) {
+    try {
+        return validTgt(context, getOps(cache.name).open(context, cache)).has_value();
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "invalidTgt for %s: %s", cache.name.c_str(), e.what());
+        return false;
+    }
+}
+
+// Empty when there is none, or none with a valid ticket.
+std::string ccacheFromEnvironment(krb5_context context) {
+    const char* value = secure_getenv("KRB5CCNAME");
+    std::string name = value ? value : "";
+    if (name.starts_with('/')) name = "FILE:" + name;
+    return !name.empty() && hasValidTgt(context, name) ? name : "";
+}
+
+}  // namespace
+
+std::string getCCacheNameForUid(uid_t user) {
+    return getOps(configuredCCacheType()).genFixedName(user);
+}
+
+std::string makeUserCCacheName(krb5_context context, uid_t user) {
+    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true)) return getCCacheNameForUid(user);
+    const std::string name = getOps(configuredCCacheType()).genUniqueName(context, user);
+    LOG(logger, DEBUG, "Generated unique ccache name: '%s'", name.c_str());
+    return name;
+}
+
+std::string findUserCCache(krb5_context context, uid_t user, bool useEnvironment) {
+    if (useEnvironment && user == getuid()) {
+        const std::string name = ccacheFromEnvironment(context);
+        if (!name.empty()) return name;
+    }
+    for (const UserCCache& cache : getOps(configuredCCacheType()).list(context))
+        if (cache.owner == user && isValid(context, cache)) return cache.name;
+    return {};
+}
+
+std::string getUserCCache(krb5_context context, uid_t user) {
+    static auto& mutex = *new std::mutex;
+    static auto& names = *new std::map<uid_t, std::string>;
+    std::string name;
+    {
+        const std::lock_guard hold(mutex);
+        name = names[user];
+    }
+    // Other users don't wait for this.
+    if (name.empty() || !isValid(context, {name, user})) {
+        name = findUserCCache(context, user, false);
+        const std::lock_guard hold(mutex);
+        names[user] = name;
+    }
+    LOG(logger, DEBUG, "getUserCCache: cachename=%s", name.c_str());
+    return name;
+}
+
+void storeUserCredentials(krb5_context context, const std::string& cacheName,
+                          const CCacheOwner& owner, const krb5_creds& creds) {
+    getOps(cacheName).store(context, cacheName, owner, creds);
+}
+
+}  // namespace zorv
