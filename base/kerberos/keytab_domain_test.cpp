@@ -8,7 +8,9 @@
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/keytab_writer.h"
 #include "base/kerberos/logon.h"
+#include "base/kerberos/renewal_keytab.h"
 #include "base/kerberos/salt.h"
+#include "base/kerberos/slots.h"
 #include "base/kerberos/test_domain.h"
 #include "base/kerberos/test_keytab.h"
 
@@ -27,6 +29,7 @@ sam.newcomputer("host1", service_principal_name_list=[
 sam.enable_account("(sAMAccountName=host1$)")
 sam.setpassword("(sAMAccountName=host1$)", "First.password", force_change_at_next_login=False)
 sam.newuser("ann", "First.password")
+sam.newuser("bob", "First.password")
 age = ldb.Message(ldb.Dn(sam, "DC=corp,DC=test"))
 age["minPwdAge"] = ldb.MessageElement("0", ldb.FLAG_MOD_REPLACE, "minPwdAge")
 sam.modify(age))END");
@@ -90,6 +93,32 @@ TEST_F(KeytabInDomain, ServesAllServicesAfterAPasswordChange) {
 // The salt that is used when no controller answers.
 TEST_F(KeytabInDomain, KnowsTheSaltOfComputers) {
     EXPECT_EQ(GetSaltFromKDC(context, computer).salt, computerSalt("CORP.TEST", "host1"));
+}
+
+TEST_F(KeytabInDomain, RenewsTicketsOfUsers) {
+    findUserSlot().fill([](const std::string& name) {
+        ADObject user("CN=" + name + ",CN=Users,DC=corp,DC=test");
+        user["sAMAccountName"] = name;
+        user["_Uid"] = "1001";
+        user["_Gid"] = "1002";
+        return std::optional(user);
+    });
+    const std::string path = "/var/velmorix/renewal/keytab_1001";
+    std::string password = "First.password";
+    for (const std::string next : {"Second.password", "Third.password"}) {
+        changePassword("bob", password, next);
+        password = next;
+        // The key version that is assumed stays the same.
+        WriteInfiniteRenewalUserKeytab(context, "bob", password);
+        for (const char* enctype : {"aes256-cts", "aes128-cts", "arcfour-hmac"})
+            EXPECT_NO_THROW(getCredentialWithKeytab(
+                context, parsePrincipal(context, "bob@CORP.TEST"), path, {enctype}));
+        EXPECT_EQ(listKeytab(context, path).size(), 3u);
+    }
+    const auto attributes = FileReplacement::attributesOf(path, {});
+    EXPECT_EQ(attributes.mode, 0600u);
+    EXPECT_EQ(attributes.owner, 1001u);
+    EXPECT_EQ(attributes.group, 1002u);
 }
 
 TEST_F(KeytabInDomain, TellsThatAPasswordBreaksThePolicy) {

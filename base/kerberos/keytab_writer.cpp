@@ -1,5 +1,6 @@
 #include "base/kerberos/keytab_writer.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -7,7 +8,10 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/fips.h"
 #include "base/kerberos/salt.h"
+#include "base/kerberos/windows_hashes.h"
+#include "base/system/host_names.h"
 
 namespace zorv {
 
@@ -70,6 +74,15 @@ Services servicesOf(krb5_context context, const KeytabAccount& account) {
     else
         add(account.computerName, all.empty() ? GetSpnEncTypes(account, "") : all);
     return services;
+}
+
+// In FIPS mode only the secure channel to a controller may still use it.
+bool isThisComputersRC4KeyWanted(const KeytabAccount& account) {
+    const auto names = Props().getValueList(PN::QUORAD_KRB5_TKT_ENCRYPTION_TYPES, DEFAULT_ENCTYPES);
+    return equalNoCase(account.computerName, machineAccountName()) &&
+           std::any_of(names->begin(), names->end(), [](const std::string& name) {
+               return enctypeFromName(name) == ENCTYPE_ARCFOUR_HMAC;
+           });
 }
 
 std::string saltOf(krb5_context context, krb5_principal principal) {
@@ -169,13 +182,19 @@ size_t writeKrb5Keytab(krb5_context context, std::string_view password,
         account.computerName.c_str(), account.kvno, account.keytabFile.c_str(),
         account.keyBase.c_str(), account.numKeep);
     Props(true);
-    const Services services = servicesOf(context, account);
+    Services services = servicesOf(context, account);
     const std::string salt = saltOf(context, account.principal);
     KeytabKeys keys;
     for (const Service& service : services)
         for (const krb5_enctype enctype : service.enctypes)
             if (!keys.contains(enctype))
                 keys.try_emplace(enctype, bytesOf(*deriveKey(context, enctype, password, salt)));
+    if (FIPSHelper::isStarted() && isThisComputersRC4KeyWanted(account)) {
+        services.push_back({parsePrincipal(context, account.computerName,
+                                           std::string(textOf(account.principal->realm))),
+                            {ENCTYPE_ARCFOUR_HMAC}});
+        keys.try_emplace(ENCTYPE_ARCFOUR_HMAC, ntHash(Shredder(password)));
+    }
     if (keys.empty()) checkKerberos(KRB5_PROG_ETYPE_NOSUPP, "no keys for the keytab");
     return writeKeys(context, account, services, keys);
 }

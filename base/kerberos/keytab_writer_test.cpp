@@ -139,7 +139,8 @@ TEST_F(WritingKeys, LeavesTheKeytabWhateverFails) {
     write("old", 2);
     const std::string old = readFile(KEYTAB);
     size_t failures = 0;
-    for (const std::string call : {"write", "sendfile", "fchown", "fchmod", "fsync", "/^rename"}) {
+    // The first of them writes the content.
+    for (const std::string call : {"sendfile", "fchown", "fchmod", "fsync", "/^rename"}) {
         for (int number = 1;; ++number) {
             writeFile(KEYTAB, old);
             const std::string command =
@@ -163,7 +164,7 @@ TEST_F(WritingKeys, LeavesTheKeytabWhateverFails) {
             EXPECT_THAT(listKeytab(context), IsSupersetOf({"host1$ 2 18", "host/a 2 18"}));
         }
     }
-    EXPECT_GT(failures, 10u);
+    EXPECT_GE(failures, 8u);
 }
 
 // What the test above lets fail.

@@ -1,7 +1,5 @@
 #include "base/kerberos/krb5_conf.h"
 
-#include <sys/stat.h>
-
 #include <chrono>
 #include <filesystem>
 
@@ -81,23 +79,16 @@ void updateDomainRealmFromReg(Krb5ConfEditor& editor) {
     }
 }
 
-void addControllers(Krb5ConfEditor& editor, const KnownDomains& known) {
-    for (const auto& [domain, site] : known.domainSites) try {
-            const auto hosts = controllersOfSlot()(
-                domain, Props().getBool(PN::QUORAD_KRB5_CONF_DOMAIN_REALM_ANYSITE, false));
-            if (hosts.empty()) {
-                LOG(logger, WARN, "Can not get KDC for the domain '%s'", domain.c_str());
-                continue;
-            }
-            if (domain == known.domain && !known.preferredDc.empty())
-                editor.addServer(domain, known.preferredDc);
-            for (const std::string& host : hosts) editor.addServer(domain, host);
-        } catch (const std::exception& e) {
-            LOG(logger, WARN,
-                "Problem updating krb5.conf file with information about domain '%s' in site '%s': "
-                "%s (continuing with other domain/sites)",
-                domain.c_str(), site.c_str(), e.what());
-        }
+void addControllers(Krb5ConfEditor& editor, const KnownDomains& known, const std::string& domain) {
+    const auto hosts = controllersOfSlot()(
+        domain, Props().getBool(PN::QUORAD_KRB5_CONF_DOMAIN_REALM_ANYSITE, false));
+    if (hosts.empty()) {
+        LOG(logger, WARN, "Can not get KDC for the domain '%s'", domain.c_str());
+        return;
+    }
+    if (domain == known.domain && !known.preferredDc.empty())
+        editor.addServer(domain, known.preferredDc);
+    for (const std::string& host : hosts) editor.addServer(domain, host);
 }
 
 void addNames(Krb5ConfEditor& editor, const KnownDomains& known) {
@@ -164,7 +155,16 @@ void updateKrb5Conf(const KnownDomains& known) {
     }
     Krb5ConfEditor editor(known.domain);
     addNames(editor, known);
-    addControllers(editor, known);
+    for (const auto& [domain, site] : known.domainSites) {
+        try {
+            addControllers(editor, known, domain);
+        } catch (const std::exception& e) {
+            LOG(logger, WARN,
+                "Problem updating krb5.conf file with information about domain '%s' in site '%s': "
+                "%s (continuing with other domain/sites)",
+                domain.c_str(), site.c_str(), e.what());
+        }
+    }
     updateDomainRealmFromReg(editor);
     for (const auto& [realm, suffixes] : known.altUpnSuffixes)
         for (const std::string& suffix : suffixes) editor.setDomainRealm(suffix, realm);
