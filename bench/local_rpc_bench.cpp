@@ -10,32 +10,12 @@
 #include <cstring>
 #include <thread>
 
+#include "bench/passwd_messages.h"
 #include "client/server.h"
 
 namespace {
 
 const char PATH[] = "/tmp/local_rpc_bench";
-
-MsgHandle question() {
-    MsgStatus status;
-    MsgHandle message = MsgNew(sxd::NSSGetPasswdDataByName2, VSXPrivGetMsgTable(), status);
-    MsgWriteString(message, "administrator");
-    MsgWriteBool(message, false);
-    MsgComplete(message);
-    return message;
-}
-
-MsgHandle answer() {
-    MsgStatus status;
-    MsgHandle message = MsgNew(sxd::NSSGetPasswdDataByName2, VSXPrivGetMsgTable(), status);
-    MsgWriteBool(message, true);
-    for (const char* text : {"administrator", "x"}) MsgWriteString(message, text);
-    for (const uint32_t id : {10000, 10000}) MsgWriteUInt32(message, id);
-    for (const char* text : {"The administrator", "/home/administrator", "/bin/bash"})
-        MsgWriteString(message, text);
-    MsgComplete(message);
-    return message;
-}
 
 // Serves one connection in a thread of its own.
 template <class Serve>

@@ -1,5 +1,5 @@
 // A user looked up through the audit module, beside a client that only sends the same bytes to the
-// daemon and reads its answer.
+// daemon and reads its answer. In a Docker container the module looks into /etc/passwd first.
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+#include "bench/passwd_messages.h"
 #include "client/properties2.h"
 #include "client/protocol.h"
 #include "client/server.h"
@@ -27,26 +28,6 @@ int connectedSocket() {
     const int connection = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) abort();
     return connection;
-}
-
-MsgHandle question() {
-    MsgStatus status;
-    MsgHandle message = MsgNew(sxd::NSSGetPasswdDataByName2, VSXPrivGetMsgTable(), status);
-    MsgWriteString(message, "ann");
-    MsgWriteBool(message, false);
-    MsgComplete(message);
-    return message;
-}
-
-MsgHandle answer() {
-    MsgStatus status;
-    MsgHandle message = MsgNew(sxd::NSSGetPasswdDataByName2, VSXPrivGetMsgTable(), status);
-    MsgWriteBool(message, true);
-    for (const char* text : {"ann", "x"}) MsgWriteString(message, text);
-    for (const uint32_t id : {10000, 10000}) MsgWriteUInt32(message, id);
-    for (const char* text : {"Ann", "/home/ann", "/bin/bash"}) MsgWriteString(message, text);
-    MsgComplete(message);
-    return message;
 }
 
 // Serves one connection after the other in a thread of its own.
@@ -120,7 +101,7 @@ void Module(benchmark::State& state) {
     char buffer[1024];
     int error;
     for (auto _ : state)
-        if (_nss_velmorta_getpwnam_r("ann", &entry, buffer, sizeof buffer, &error) !=
+        if (_nss_velmorta_getpwnam_r("administrator", &entry, buffer, sizeof buffer, &error) !=
             NSS_STATUS_SUCCESS)
             abort();
     cleanupLib();

@@ -117,6 +117,7 @@ std::unique_ptr<const AuditConfiguration> readAuditConfiguration() {
     configuration->logDestination =
         read.text("auditlevel.logdest", "file /var/log/velmorta_client.log");
     configuration->logLevel = CLogLevelFromName(read.text("log", "INFO"));
+    configuration->logTimeout = std::chrono::seconds(store.getInt("log.timeout", 300));
     configuration->notes.setLevel(configuration->logLevel);
     if (error && configuration->exists)
         noteFailure(configuration->notes, CLOG_LEVEL_ERROR, AUDIT_CONFIGURATION, error);

@@ -22,6 +22,8 @@ struct AuditConfiguration {
 
     std::string logDestination;
     CLogLevel logLevel = CLOG_LEVEL_INFO;
+    // Of logs outside look-ups, which have a time limit of their own.
+    std::chrono::seconds logTimeout{};
 
     // How the audit daemon is reached.
     std::string sxdSocket;

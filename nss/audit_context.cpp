@@ -21,3 +21,12 @@ void logNotes(const AuditContext& context) {
         LogBufferWrite2(context.log, note.level, note.unit, 0, note.function, "%s",
                         note.text.c_str());
 }
+
+LogBufferHandle OpenLog(const AuditConfiguration& configuration) {
+    LogBufferHandle log = LogBufferNew({configuration.programName, configuration.logDestination,
+                                        configuration.logLevel, "sxd", configuration.sxdSocket,
+                                        VSXPrivGetMsgTable(), configuration.signSetting,
+                                        configuration.connectTimeout, configuration.logTimeout});
+    LogBufferStartLogging(log);
+    return log;
+}

@@ -17,6 +17,9 @@ void InitAuditLevelContext(AuditContext& context, const AuditConfiguration& conf
 // Logs what was noted while the configuration was read. Only the first call does.
 void logNotes(const AuditContext& context);
 
+// A log for work that is no look-up, already sending.
+LogBufferHandle OpenLog(const AuditConfiguration& configuration);
+
 // Log records of a function that has a `context`, in a file that defines its UNIT.
 #define SX_DEBUG(...) \
     LogBufferWrite2(context.log, CLOG_LEVEL_DEBUG, UNIT, __LINE__, __func__, __VA_ARGS__)

@@ -1,10 +1,9 @@
 #include "nss/login_shell.h"
 
-#include <sys/stat.h>
-
 #include "client/properties.h"
 #include "client/properties2.h"
 #include "nss/audit_decision.h"
+#include "nss/file_exists.h"
 
 #define PREFIX "/opt/velmora"
 
@@ -71,9 +70,4 @@ LoginShell replaceUserShell(const AuditContext& context, const UserProfile& user
     SX_DEBUG("sx nss: replaced shell %s does not exist, return %s: %m", wrapper.c_str(),
              AUDIT_SHELL);
     return {AUDIT_SHELL, true};
-}
-
-bool fileExists(const std::string& path) {
-    struct stat ignored;
-    return stat(path.c_str(), &ignored) == 0;
 }

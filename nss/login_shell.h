@@ -16,6 +16,3 @@ struct LoginShell {
 // `level` is an AuditLevel, or -1 where none is set.
 LoginShell replaceUserShell(const AuditContext& context, const UserProfile& user, int level,
                             Sxd sxd);
-
-// Asks about the path with the rights that the process has now.
-bool fileExists(const std::string& path);

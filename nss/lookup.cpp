@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "nss/audit_decision.h"
+#include "nss/file_exists.h"
 #include "nss/local_passwd.h"
 #include "nss/login_shell.h"
 #include "nss/quern_library.h"
@@ -70,8 +71,8 @@ bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile
         name = name.substr(0, name.rfind('@'));
         return name.substr(name.find_last_of("+/\\") + 1);
     };
-    return std::ranges::equal(accountOf(request.name), accountOf(user.name), {}, SafeToLower,
-                              SafeToLower);
+    return !user.name.empty() && std::ranges::equal(accountOf(request.name), accountOf(user.name),
+                                                    {}, SafeToLower, SafeToLower);
 }
 
 // Returns 0, a SessionStatus, or -1.

@@ -206,6 +206,8 @@ TEST_F(Lookup, TellsTheLogWhatItDoes) {
                 AllOf(HasSubstr("\"nsslam_common\""), HasSubstr("user eve is blocking type"),
                       HasSubstr("pw_name: eve, pw_passwd: (hidden), pw_uid: 10001"),
                       HasSubstr("<- _nss_velmorta_core_r, result=NSS_SUCCESS(1)")));
+    LogBufferWrite(OpenLog(*readAuditConfiguration()), CLOG_LEVEL_INFO, "beside");
+    EXPECT_THAT(requestsOf(daemon), HasSubstr("\"beside\""));
 }
 
 // Time goes by at once for whoever has looked at the clock.

@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <stdexcept>
 
+#include "client/properties2.h"
+#include "nss/file_exists.h"
 #include "nss/lookup.h"
 #include "nss/quern_library.h"
 
@@ -35,10 +37,10 @@ private:
 };
 
 nss_status lookUp(QueryType type, NssLookupRequest& request) {
-    // A host that had no configuration may have one by now.
     std::unique_ptr<const AuditConfiguration> own;
     const AuditConfiguration* configuration = sharedConfiguration;
-    if (!configuration || !configuration->exists) {
+    // There may be one by now.
+    if (!configuration || (!configuration->exists && fileExists(AUDIT_CONFIGURATION))) {
         own = readAuditConfiguration();
         configuration = own.get();
     }

@@ -21,7 +21,10 @@ std::string host(const std::string& arguments) {
     // Not every kernel runs 32-bit programs.
     static const bool isRunnable = system(NSS_HOST " 2>/dev/null") == 0;
     const std::string folder = std::filesystem::path(MODULE).parent_path();
-    const std::string variables = "LD_LIBRARY_PATH=" + folder + " STANDIN_DIRECTORY=/tmp/directory";
+    // Without its caches the allocator knows what is in use.
+    const std::string variables = "LD_LIBRARY_PATH=" + folder +
+                                  " STANDIN_DIRECTORY=/tmp/directory"
+                                  " GLIBC_TUNABLES=glibc.malloc.tcache_count=0";
     return outputOf("env " + variables + (isRunnable ? " " : " qemu-i386 ") + NSS_HOST " " +
                     arguments);
 }
@@ -64,7 +67,8 @@ TEST_F(Module, AnswersTheCLibrary) {
 TEST_F(Module, LeavesItsHostAsItWas) {
     const DaemonProcess daemon(withUsers());
     configure("log: DEBUG");
-    EXPECT_EQ(host("--unload eve"), "memory +0\nunchanged\nrandom unchanged\nhost: unchanged\n");
+    EXPECT_EQ(host("--unload eve"),
+              "memory unchanged\nunchanged\nrandom unchanged\nhost: unchanged\n");
 }
 
 TEST_F(Module, ShowsItsEntryPointsOnly) {

@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <new>
+#include <span>
 #include <stdexcept>
 #include <string_view>
 
@@ -34,6 +35,17 @@ inline PyHandle none() { return PyHandle(Py_NewRef(Py_None)); }
 inline PyHandle toText(std::string_view text) {
     return owned(
         PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "surrogateescape"));
+}
+
+struct NumberConstant {
+    const char* name;
+    int value;
+};
+inline PyHandle createModule(PyModuleDef& definition, std::span<const NumberConstant> constants) {
+    PyHandle module = owned(PyModule_Create(&definition));
+    for (const auto& [name, value] : constants)
+        check(PyModule_AddIntConstant(module.get(), name, value));
+    return module;
 }
 
 // Runs the body of a function that the interpreter calls.

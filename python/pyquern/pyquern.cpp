@@ -176,10 +176,7 @@ PyMethodDef methods[] = {
     {},
 };
 
-constexpr struct {
-    const char* name;
-    int value;
-} CONSTANTS[] = {
+constexpr NumberConstant CONSTANTS[] = {
 #define CONSTANT(name, value) {#name, value},
 #include "partners/libquern_constants.def"
 #undef CONSTANT
@@ -211,9 +208,7 @@ PyModuleDef definition{PyModuleDef_HEAD_INIT,
 
 PyMODINIT_FUNC PyInit_pyquern() {
     return guarded([] {
-        PyHandle module = owned(PyModule_Create(&definition));
-        for (const auto& constant : CONSTANTS)
-            check(PyModule_AddIntConstant(module.get(), constant.name, constant.value));
+        PyHandle module = createModule(definition, CONSTANTS);
         for (const auto& [name, text] : CATEGORIES)
             check(PyModule_AddStringConstant(module.get(), name, text));
         return module;

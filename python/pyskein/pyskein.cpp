@@ -157,10 +157,7 @@ PyMethodDef methods[] = {
     {},
 };
 
-constexpr struct {
-    const char* name;
-    int value;
-} CONSTANTS[] = {
+constexpr NumberConstant CONSTANTS[] = {
     {"UNIX_ONLY", UNIX_ONLY},
     {"CHECK_AD_FIRST", CHECK_AD_FIRST},
     {"GROUP_MEMBERSHIP", GROUP_MEMBERSHIP},
@@ -189,10 +186,5 @@ PyModuleDef definition{PyModuleDef_HEAD_INIT,
 }  // namespace
 
 PyMODINIT_FUNC PyInit_pyskein() {
-    return guarded([] {
-        PyHandle module = owned(PyModule_Create(&definition));
-        for (const auto& constant : CONSTANTS)
-            check(PyModule_AddIntConstant(module.get(), constant.name, constant.value));
-        return module;
-    });
+    return guarded([] { return createModule(definition, CONSTANTS); });
 }
