@@ -69,6 +69,7 @@ void dumpEntries(std::ostream& out, const DBStore& store, bool quiet) {
             if (!quiet) writeGuid(out, value);
         } else {
             const ADObject object = ADObject::fromSerialized(std::move(value));
+            object.deSerialize();
             if (!quiet) writeObject(out, object);
         }
         if (number > limit)

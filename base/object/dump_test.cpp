@@ -61,6 +61,11 @@ TEST_F(Dump, TellsDamagedObjects) {
     std::ostringstream out;
     EXPECT_THROW(dumpOneDB(out, objects, true), BadDataException);
     EXPECT_THAT(out.str(), HasSubstr("Error while dumping cache db: Bad length value 36 in"));
+
+    std::string bytes = ADObject("CN=bob,DC=x").getSerialized();
+    bytes.pop_back();
+    objects.store("0123456789abcdef", bytes);
+    EXPECT_THROW(dumpOneDB(out, objects, true), BadDataException);
 }
 
 TEST_F(Dump, RefusesEncryptedObjects) {
