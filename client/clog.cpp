@@ -1,6 +1,7 @@
 #include "client/clog.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <strings.h>
 #include <sys/socket.h>
 #include <syslog.h>
@@ -54,7 +55,32 @@ std::string timeText() {
     return text;
 }
 
+// While it lives, a file that outgrows the process's limit is an error for this thread, and no
+// longer the signal that ends the process.
+class FileLimitGuard final {
+public:
+    FileLimitGuard() {
+        sigemptyset(&m_signal);
+        sigaddset(&m_signal, SIGXFSZ);
+        pthread_sigmask(SIG_BLOCK, &m_signal, &m_before);
+    }
+    FileLimitGuard(const FileLimitGuard&) = delete;
+    FileLimitGuard& operator=(const FileLimitGuard&) = delete;
+    ~FileLimitGuard() {
+        const int error = errno;
+        const timespec now{};
+        if (error == EFBIG) sigtimedwait(&m_signal, nullptr, &now);
+        pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+        errno = error;
+    }
+
+private:
+    sigset_t m_signal;
+    sigset_t m_before;
+};
+
 CLogStatus writeToFile(int descriptor, std::string_view record) {
+    const FileLimitGuard guard;
     while (!record.empty()) {
         const ssize_t written = write(descriptor, record.data(), record.size());
         if (written < 0 && errno == EINTR) continue;

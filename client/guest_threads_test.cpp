@@ -1,6 +1,7 @@
 // The library lives in other people's processes, on whatever threads these have.
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <atomic>
@@ -101,6 +102,21 @@ TEST(Guest, LeavesItsHostAsItWas) {
     EXPECT_EQ(random(), expected);
     EXPECT_EQ(umask(022), 027u);
     EXPECT_EQ(signal(SIGPIPE, SIG_DFL), static_cast<sighandler_t>(handler));
+}
+
+TEST(Guest, SurvivesALimitForFiles) {
+    std::ofstream("/tmp/guest.log") << "full\n";
+    const pid_t child = fork();
+    if (child == 0) {
+        const rlimit none{0, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &none);
+        CLogStatus status;
+        const CLogHandle log = OpenFileLog("guest", "/tmp/guest.log", status);
+        _exit(CLogWrite(log, CLOG_LEVEL_ERROR, "lost") == CLOG_SYSTEM_ERROR ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 }  // namespace
