@@ -155,11 +155,15 @@ NtpAnswer getNtpMessage(const std::string& server, Deadline deadline) {
     throw SystemException("tried several times, always got bad data", 0);
 }
 
-// Something keeps the kernel clock, be it a client that doesn't serve others.
+// The error in microseconds that we tell the kernel to expect. It also marks the clock as set by
+// us, be it by another process: for hours after that the kernel calls it synchronized.
+constexpr long OWN_ESTIMATE = 12'347;
+
+// Something else keeps the kernel clock, be it a client that doesn't serve others.
 bool isKernelClockKept() {
     timex query{};
     const int state = theClock().adjust(query);
-    return state != -1 && state != TIME_ERROR;
+    return state != -1 && state != TIME_ERROR && query.esterror != OWN_ESTIMATE;
 }
 
 bool isNtpPortTaken() {
@@ -180,6 +184,7 @@ bool slew(nanoseconds offset, int leap) {
     // The offset is in microseconds, whatever another program has chosen.
     adjustment.modes = ADJ_OFFSET | ADJ_MAXERROR | ADJ_ESTERROR | ADJ_STATUS | ADJ_MICRO;
     adjustment.offset = std::chrono::duration_cast<microseconds>(offset).count();
+    adjustment.esterror = OWN_ESTIMATE;
     adjustment.status = STA_PLL;
     if (leap == NtpMessage::ADD_SECOND) adjustment.status |= STA_INS;
     if (leap == NtpMessage::DROP_SECOND) adjustment.status |= STA_DEL;

@@ -41,9 +41,14 @@ public:
         return mayBeSet ? 0 : fail();
     }
     int adjust(timex& adjustment) override {
-        if (adjustment.modes == 0) return isKept ? TIME_OK : TIME_ERROR;
+        if (adjustment.modes == 0) {
+            // The kernel trusts whoever set it last.
+            if (!slews.empty()) adjustment = slews.back();
+            return isKept || !slews.empty() ? TIME_OK : TIME_ERROR;
+        }
+        if (!mayBeSet) return fail();
         slews.push_back(adjustment);
-        return mayBeSet ? TIME_OK : fail();
+        return TIME_OK;
     }
 
     std::chrono::milliseconds error{};
@@ -251,6 +256,17 @@ TEST_F(Sntp, SeesOtherTimeClients) {
     }
     clock.isKept = true;
     EXPECT_TRUE(isNtpdRunning());
+}
+
+TEST_F(Sntp, IsNoOtherTimeClientItself) {
+    const TimeServer server;
+    WrongClock clock;
+    clock.error = 200ms;
+    for (const size_t slews : {1, 2, 3}) {
+        setTime(SERVER);
+        EXPECT_EQ(clock.slews.size(), slews);
+        EXPECT_FALSE(isNtpdRunning());
+    }
 }
 
 TEST_F(Sntp, SynchronizesWhenDue) {
