@@ -53,6 +53,11 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
         LOG(logger, DEBUG, "Skipping Async cache reload because DNS is down");
         return;
     }
+    // It was asked for again while another one renewed it.
+    if (dnsCache().isFresh(kind, name)) {
+        LOG(logger, DEBUG, "skipping reload - cache already refreshed");
+        return;
+    }
     LOG(logger, DEBUG, "Async cache reload for %c%s", static_cast<char>(kind), name.c_str());
     switch (kind) {
         case DnsCache::Kind::host:
@@ -111,10 +116,17 @@ void DnsCache::write(Kind kind, std::string_view name, Record record) {
     }
     std::string key = keyOf(kind, name);
     LOG(logger, TRACE, "DNS write cache %s: %s", key.c_str(), textOf(record).c_str());
-    record.expires = monotonicNow() + cacheTimeout();
+    if (!record.expires) record.expires = monotonicNow() + cacheTimeout();
     const std::lock_guard hold(m_mutex);
     if (m_records.size() >= MAX_RECORDS) m_records.clear();
     m_records[std::move(key)] = std::move(record);
+}
+
+bool DnsCache::isFresh(Kind kind, std::string_view name) const {
+    const std::string key = keyOf(kind, name);
+    const std::lock_guard hold(m_mutex);
+    const auto record = m_records.find(key);
+    return record != m_records.end() && record->second.expires >= monotonicNow();
 }
 
 void DnsCache::flush() {

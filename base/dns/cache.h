@@ -24,8 +24,8 @@ public:
         SrvRecordsPtr services;
         // Whether the host's addresses were tried.
         RouteCheck routeCheck = RouteCheck::no;
-        // Set by `write`.
-        Clock::Monotonic expires{};
+        // Set by `write` for an answer that is new.
+        std::optional<Clock::Monotonic> expires{};
     };
 
     struct Counters {
@@ -37,6 +37,8 @@ public:
     // background queue can renew it meanwhile.
     std::optional<Record> read(Kind kind, std::string_view name);
     void write(Kind kind, std::string_view name, Record record);
+    // Whether there is an answer that hasn't expired.
+    bool isFresh(Kind kind, std::string_view name) const;
 
     void flush();
     // Appends the contents as text, for diagnostics.

@@ -38,6 +38,7 @@ protected:
     static Answers answer(std::string_view question, DnsTransport) {
         static std::atomic<int> count{0};
         const std::string name = TestReply::nameAsked(question);
+        if (isReadMeanwhile) queryHost(name, ANY);
         if (name == "a.test")
             return {TestReply(question).addAddress(name, VS("10.0.0.%d", ++count)).bytes()};
         if (name == "two.test")
@@ -53,6 +54,8 @@ protected:
                         .bytes()};
         return {TestReply(question, NSLooker::NO_SUCH_NAME).bytes()};
     }
+
+    static inline std::atomic<bool> isReadMeanwhile = false;
 
     ShiftedClock clock;
     const ScriptedServer server{"127.0.0.2", answer};
@@ -94,12 +97,21 @@ TEST_F(Cache, GivesOldAnswersWhileTheBackgroundQueueRenewsThem) {
     EXPECT_NE(queryHost("a.test", ANY), first);
     EXPECT_EQ(asked(), 2U);
 
+    // Whoever asks while the renewal is under way starts no second one.
+    clock.advance(400s);
+    queryHost("a.test", ANY);
+    isReadMeanwhile = true;
+    queue->runQueue(Deadline::after(0s));
+    isReadMeanwhile = false;
+    queue->runQueue(Deadline::after(0s));
+    EXPECT_EQ(asked(), 3U);
+
     // A program that ends is content with old answers too.
     clock.advance(400s);
     Thread nobody;
     queue->shutdown(nobody);
     EXPECT_TRUE(queryHost("a.test", ANY));
-    EXPECT_EQ(asked(), 2U);
+    EXPECT_EQ(asked(), 3U);
     delRunQueue("bg-MAIN", nobody);
 }
 
@@ -116,6 +128,14 @@ TEST_F(Cache, PrefersAddressesThatAcceptConnections) {
     EXPECT_EQ(queryHost("two.test", RouteCheck::yes, Deadline::never(), CacheUse::bypass)
                   ->addresses.size(),
               2U);
+}
+
+TEST_F(Cache, KeepsCheckedAddressesNoLongerThanOthers) {
+    const HostentPtr first = queryHost("a.test", ANY);
+    clock.advance(200s);
+    EXPECT_EQ(queryHost("a.test", RouteCheck::yes), first);
+    clock.advance(200s);
+    EXPECT_NE(queryHost("a.test", RouteCheck::yes)->addresses, first->addresses);
 }
 
 TEST_F(Cache, TakesTheAddressesThatCameWithServices) {

@@ -69,13 +69,14 @@ Answer askServers(std::string_view name, bool all, Deadline deadline, Ask ask) {
 
 bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
 
-// Keeps the host for the next ones who ask, with the addresses that its caller gets.
+// Keeps the host for the next ones who ask, with the addresses that its caller gets. One that was
+// known already expires when it would have.
 HostentPtr storeHostRecord(std::string_view name, HostentPtr host, RouteCheck routeCheck,
-                           Deadline deadline) {
+                           Deadline deadline, std::optional<Clock::Monotonic> expires = {}) {
     if (routeCheck == RouteCheck::yes) host = preferReachable(std::move(host), deadline);
     // What could not be finished is to be checked again.
     if (deadline.hasPassed()) routeCheck = RouteCheck::no;
-    dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck});
+    dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck, expires});
     return host;
 }
 
@@ -95,7 +96,7 @@ HostentPtr queryHost(std::string_view name, RouteCheck routeCheck, Deadline dead
     if (cache == CacheUse::read) {
         if (const auto known = dnsCache().read(DnsCache::Kind::host, name)) {
             if (routeCheck <= known->routeCheck) return known->host;
-            return storeHostRecord(name, known->host, routeCheck, deadline);
+            return storeHostRecord(name, known->host, routeCheck, deadline, known->expires);
         }
     }
     HostentPtr host = askServers<HostentPtr>(
