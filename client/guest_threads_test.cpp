@@ -57,6 +57,9 @@ size_t countDescriptors() {
 }
 
 TEST(Guest, AnswersOnAnyThreadWhileOthersFork) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "a forked child can wait for ever for a lock of the sanitizer's allocator";
+#endif
     const DaemonProcess daemon({"--sign", "allowed"});
     CProperties2 configuration;
     configuration.loadFromText(std::string("ignored: x, y\nsocket: ") + DaemonProcess::SOCKET);

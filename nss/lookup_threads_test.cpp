@@ -45,6 +45,9 @@ protected:
 };
 
 TEST_F(Guest, AnswersOnAllThreadsWhileOthersFork) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "a forked child can wait for ever for a lock of the sanitizer's allocator";
+#endif
     const DaemonProcess daemon(withUsers());
     std::atomic<int> running = 8;
     std::vector<std::thread> threads;
