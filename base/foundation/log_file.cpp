@@ -56,13 +56,13 @@ int FileLogging::configure(LogFileSettings settings) {
     const std::lock_guard hold(m_mutex);
     flush();
     m_settings = std::move(settings);
-    return open();
+    return openOrClose();
 }
 
 void FileLogging::close() {
     const std::lock_guard hold(m_mutex);
     flush();
-    if (m_descriptor >= 0) ::close(std::exchange(m_descriptor, -1));
+    closeFile();
 }
 
 void FileLogging::flushForExit() {
@@ -71,16 +71,27 @@ void FileLogging::flushForExit() {
     m_settings.flushFrequency = 0;
 }
 
+void FileLogging::closeFile() {
+    if (m_descriptor >= 0) ::close(std::exchange(m_descriptor, -1));
+}
+
 int FileLogging::open() {
-    if (m_descriptor >= 0) ::close(m_descriptor);
-    m_descriptor = ::open(m_settings.path.c_str(),
-                          O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE);
-    if (m_descriptor < 0) return errno;
+    const int next = ::open(m_settings.path.c_str(),
+                            O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE);
+    if (next < 0) return errno;
+    closeFile();
+    m_descriptor = next;
     // A new file has lost what the umask takes away; an old one may be open to everybody.
     if (fstat(m_descriptor, &m_opened) == 0 && S_ISREG(m_opened.st_mode) &&
         (m_opened.st_size == 0 || m_opened.st_mode & S_IWOTH))
         (void)fchmod(m_descriptor, LOG_FILE_MODE);
     return 0;
+}
+
+int FileLogging::openOrClose() {
+    const int error = open();
+    if (error) closeFile();
+    return error;
 }
 
 std::optional<struct stat> FileLogging::named() const {
@@ -117,6 +128,9 @@ bool FileLogging::write(std::string_view line) {
 
 // Whole lines go out in one piece, so that those of other processes don't get in between.
 void FileLogging::flush() {
+    if (m_buffer.empty()) return;
+    // Another process may have moved the file aside, and removes it once it is compressed.
+    if (!named()) open();
     std::string_view rest = m_buffer;
     while (!rest.empty()) {
         const ssize_t written = ::write(m_descriptor, rest.data(), rest.size());
@@ -144,7 +158,7 @@ bool FileLogging::rotate(RotationLock& lock) {
             moved = rename(path.c_str(), oldFile(path, 1, PLAIN).c_str()) == 0;
         }
     }
-    open();
+    openOrClose();
     if (moved) lock.take(path);
     return moved;
 }

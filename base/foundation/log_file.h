@@ -41,7 +41,10 @@ private:
     // Keeps other threads and processes from moving the file aside.
     class RotationLock;
 
+    // The file that was open stays when this fails.
     int open();
+    int openOrClose();
+    void closeFile();
     // What `path` names now; nothing when that is no longer the open file.
     std::optional<struct stat> named() const;
     void flush();

@@ -125,6 +125,18 @@ TEST_F(LogFile, IsWritableByItsOwnerOnly) {
     EXPECT_EQ(status.st_mode & 07777, 0640u) << "the administrator's choice";
 }
 
+TEST_F(LogFile, LinesHeldBackFollowWhenAnotherProcessMovesTheFile) {
+    FileLogging slow, busy;
+    LogFileSettings two = settings(3, true);
+    two.flushFrequency = 2;
+    ASSERT_EQ(slow.configure(two), 0);
+    slow.write("a");
+    ASSERT_EQ(busy.configure(settings(3, true)), 0);
+    busy.write("b");
+    slow.write("c");
+    EXPECT_EQ(files(), (Files{{"test.log", ""}, {"test.log.1.gz", "ac"}, {"test.log.2.gz", "b"}}));
+}
+
 // Each process moves files aside as soon as one line is in them, so that they meet all the time.
 TEST_F(LogFile, ProcessesThatShareItLoseNoLine) {
     constexpr int PROCESSES = 4;
