@@ -365,19 +365,21 @@ void Properties::loadText(std::string_view text, References references) {
 
 void Properties::readEntries(std::string_view text, References references, bool replace) {
     Values values;
-    if (!replace) {
-        const std::lock_guard hold(m_propProtect);
-        values = m_values;
-    }
     HostVariables host;
+    const auto earlierValue = [&](const std::string& name) -> std::string {
+        if (const auto found = values.find(name); found != values.end())
+            return found->second.fileForm;
+        if (replace) return {};
+        const std::lock_guard hold(m_propProtect);
+        const auto found = m_values.find(name);
+        return found == m_values.end() ? "" : found->second.fileForm;
+    };
     const auto valueOf = [&](const std::string& name) {
         std::string value = host.get(name);
         if (value.empty()) {
             // Programs that run with more rights than their caller ignore the environment.
-            if (const char* environment = secure_getenv(name.c_str()))
-                value = environment;
-            else if (const auto earlier = values.find(name); earlier != values.end())
-                value = earlier->second.fileForm;
+            const char* environment = secure_getenv(name.c_str());
+            value = environment ? environment : earlierValue(name);
         }
         return removeQuotes(value);
     };
@@ -394,10 +396,17 @@ void Properties::readEntries(std::string_view text, References references, bool 
 
     {
         const std::lock_guard hold(m_propProtect);
-        m_values = std::move(values);
+        if (replace) {
+            m_values.swap(values);
+            m_changed.clear();
+        } else {
+            for (auto& [key, value] : values) {
+                m_values.insert_or_assign(key, std::move(value));
+                m_changed.erase(key);
+            }
+        }
         m_references = references;
         m_loaded = true;
-        m_changed.clear();
         m_stringListCache.clear();
         ++m_version;
     }

@@ -39,6 +39,16 @@ protected:
     Properties properties;
 };
 
+TEST_F(SavePropertyTest, SavesWhatWasChangedBeforeMoreWasLoaded) {
+    start("a: 1\nb: 1\n");
+    properties.setProperty("a", "2");
+    properties.setProperty("b", "2");
+    properties.deleteProperty("b");
+    properties.loadText("A: 3\nc: 3\n");
+    properties.setProperty("d", "4");
+    EXPECT_EQ(saved(), "a: 1\n# b: 1\nd: 4\n");
+}
+
 TEST_F(SavePropertyTest, ChangesTheLinesOfChangedKeysOnly) {
     start(
         "# Written by hand\n\n\n"
