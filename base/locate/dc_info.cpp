@@ -116,6 +116,11 @@ DCInfoPtr completeDCInfo(DCInfo dc, Deadline deadline) {
     return record;
 }
 
+std::string whereToFind(std::string_view name) {
+    const DCInfoPtr dc = getDCInfo(name, Sniff::never);
+    return dc && dc->up ? dc->address : std::string(name);
+}
+
 DCInfoPtr SniffDC(std::string_view name, std::string_view domain, nanoseconds pingTimeout,
                   Deadline deadline) {
     return completeDCInfo(pingDC(name, domain, pingTimeout, deadline), deadline);

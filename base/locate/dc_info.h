@@ -52,6 +52,10 @@ enum class Sniff : bool { never, ifNeeded };
 // looked up, which isn't the same as there being no such name.
 DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline = Deadline::never());
 
+// Where to connect to the controller: at the address where it answered last, or by its name when
+// that isn't known. A look-up might have to wait for the very controller that has just died.
+std::string whereToFind(std::string_view name);
+
 // Asks the controller who it is, tries its services, and remembers what came of it. `pingTimeout`
 // is for the first of these; the domain may be left out. Throws as `getDCInfo`.
 DCInfoPtr SniffDC(std::string_view name, std::string_view domain,

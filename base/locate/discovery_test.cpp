@@ -153,14 +153,15 @@ TEST_F(DiscoveryTest, LetsAThreadChooseWhoGivesItsTickets) {
         const std::vector<KdcServer> servers = locateKdc("CORP.TEST", KdcService::kdc);
         return servers.empty() ? "" : servers.front().host;
     };
-    EXPECT_EQ(kdc(), "near");
+    // Their addresses, so that Kerberos needs no DNS.
+    EXPECT_EQ(kdc(), "127.0.1.2");
     setForcedKdc("Corp.Test", "Far");
-    EXPECT_EQ(kdc(), "far");
+    EXPECT_EQ(kdc(), "127.0.1.3");
     setForcedKdc("corp.test", "dead");
-    EXPECT_EQ(kdc(), "near");
+    EXPECT_EQ(kdc(), "127.0.1.2");
     setForcedKdc("corp.test", "near");
     getCacheAccess().locatorMode = true;
-    EXPECT_EQ(kdc(), "far");
+    EXPECT_EQ(kdc(), "127.0.1.3");
     getCacheAccess() = {};
 }
 

@@ -17,14 +17,14 @@ std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service) {
         const DCInfoPtr dc = getDCInfo(forced, Sniff::ifNeeded);
         if (dc->up && (!writable || dc->has(DS_WRITABLE))) {
             LOG(logger, DEBUG, "Using forced DC %s", forced.c_str());
-            return {{lower(forced)}};
+            return {{dc->address}};
         }
     }
     std::vector<KdcServer> servers;
     for (const ServerEntry& server : getDCsForDomain(
              domain, service == KdcService::kdc ? ServiceType::kdc : ServiceType::kpasswd,
              writable ? GETDC_FLAGS_WRITABLE : GETDC_FLAGS_NONE))
-        servers.push_back({server.name, server.port});
+        servers.push_back({whereToFind(server.name), server.port});
     return servers;
 }
 
