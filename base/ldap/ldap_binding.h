@@ -85,6 +85,8 @@ protected:
     void connect(const std::string& server, Transport transport, Deadline deadline);
     // Throws when there is none. `task` is what it was wanted for.
     LdapConnection& connection(std::string_view task);
+    // Throws when the connection is gone on which the search was started.
+    void checkConnectionOf(const SearchProgress& search);
     // Throws what the server or the library has to say. A lost connection is given up.
     [[noreturn]] void fail(std::string_view task, int code,
                            const std::source_location& where = std::source_location::current());

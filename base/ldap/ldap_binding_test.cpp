@@ -202,6 +202,13 @@ TEST_F(LDAPBindingTest, ReadsPageByPage) {
               LDAP_NO_SUCH_OBJECT);
     EXPECT_EQ(getActiveSearchCount(), 1);
     EXPECT_EQ(binding->fetch({.dn = ROOT}).getString("dc"), "example");
+
+    // A new connection doesn't know the search.
+    const auto lost = binding->pagedSearch(10, {.base = MANY});
+    binding->openConnection("127.0.0.1");
+    EXPECT_EQ(codeOf([&] { lost->nextPage(); }), LDAP_SERVER_DOWN);
+    EXPECT_EQ(lost->objects.size(), 10);
+    EXPECT_TRUE(binding->isConnected());
 }
 
 TEST_F(LDAPBindingTest, EndsWhenTheServerIsStopped) {

@@ -1,6 +1,7 @@
 #include "base/ldap/ldap_connection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 #include "base/foundation/exception.h"
@@ -31,10 +32,16 @@ std::vector<char*> namesOf(const AttributeList& attributes) {
     return names;
 }
 
+uint64_t nextId() {
+    static std::atomic<uint64_t> last;
+    return ++last;
+}
+
 }  // namespace
 
 LdapConnection::LdapConnection(const std::string& server, Transport transport, Deadline deadline)
-    : m_socket(server, transport, deadline),
+    : m_id(nextId()),
+      m_socket(server, transport, deadline),
       m_end(transport == Transport::udp ? deadline : Deadline::never()),
       m_handle(m_socket.createHandle(),
                [](LDAP* handle) { ldap_unbind_ext(handle, nullptr, nullptr); }) {
@@ -120,7 +127,8 @@ std::string LdapConnection::describe(std::string_view task, int& code) const {
         text += " : " + said;
     if (const std::string matched = textOption(LDAP_OPT_MATCHED_DN); !matched.empty())
         text += " matched " + matched;
-    if (const std::string problem = m_socket.problem(); !problem.empty()) text += " : " + problem;
+    for (const std::string& problem : {m_problem, m_socket.problem()})
+        if (!problem.empty()) text += " : " + problem;
     return text;
 }
 

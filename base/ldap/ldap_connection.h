@@ -25,8 +25,12 @@ public:
 
     // For requests, a logon, and the layers that it adds.
     LDAP* handle() const { return m_handle.get(); }
+    // For such a layer: why it gives the connection up.
+    void setProblem(std::string text) { m_problem = std::move(text); }
     Transport transport() const { return m_socket.transport(); }
     uint16_t port() const { return m_socket.port(); }
+    // No other connection of this process has it.
+    uint64_t id() const { return m_id; }
 
     // Before sending a request by the handle: when that must be done.
     void setDeadline(Deadline deadline) { m_socket.setDeadline(deadline); }
@@ -52,8 +56,10 @@ public:
 private:
     std::string textOption(int option) const;
 
+    const uint64_t m_id;
     LdapSocket m_socket;
     const Deadline m_end;
+    std::string m_problem;
     std::unique_ptr<LDAP, void (*)(LDAP*)> m_handle;
 };
 

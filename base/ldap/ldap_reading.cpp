@@ -184,6 +184,7 @@ ADObjectList LDAPBinding::readPage(SearchRequest request, std::optional<unsigned
         if (end.code != LDAP_SUCCESS && !(end.code == LDAP_SIZELIMIT_EXCEEDED && full))
             fail(end.step, end.code);
         if (pageSize) readPageControl(server.handle(), end.controls.get(), progress);
+        progress.connection = server.id();
         if (full) objects.resize(limit - progress.received);
         progress.received += objects.size();
         progress.done = full || progress.cookie.empty();
@@ -212,10 +213,16 @@ PagedObjectList LDAPBinding::pagedSearch(unsigned pageSize, const SearchRequest&
     return search;
 }
 
+void LDAPBinding::checkConnectionOf(const SearchProgress& search) {
+    if (!search.cookie.empty() && connection("search").id() != search.connection)
+        throw LDAPException("search : the connection was lost between two pages", LDAP_SERVER_DOWN);
+}
+
 void LDAPBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) {
     LOG_DIAG(logger, "%s pagedSearch base=\"%s\" filter=\"%s\"", getServer().c_str(),
              search.request.base.c_str(), search.request.filter.c_str());
     const Lock hold(m_mutex);
+    checkConnectionOf(search);
     search.objects = readPage(search.request, pageSize, search);
 }
 

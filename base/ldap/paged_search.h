@@ -25,6 +25,8 @@ struct SearchProgress {
     bool done = false;
     // Where the server goes on. Empty before the first page and after the last one.
     std::string cookie;
+    // The connection that this holds for. On another one it may stand for another search.
+    uint64_t connection = 0;
     // The server's guess at the size of the whole answer; 0 when it makes none.
     int estimate = 0;
     // How many objects have come so far.
