@@ -5,6 +5,7 @@
 #   NAME_threads_test.cpp  the same, and run under ThreadSanitizer as well
 #   NAME_domain_test.cpp   a test program, started beside a live domain
 #   NAME_two_dcs_test.cpp  the same with a second controller
+#                          (with `_threads` before that also run under ThreadSanitizer)
 #   fuzz.cpp               the folder's fuzz target; its corpus/ is replayed as a test
 #   main.cpp               left to the folder itself
 
@@ -44,8 +45,9 @@ function(velmora_tests target)
     elseif(name MATCHES "_two_dcs_test$")
       set(host with-domain -2)
       set(labels domain)
-    elseif(name MATCHES "_threads_test$")
-      set(labels unit threads)
+    endif()
+    if(name MATCHES "_threads_")
+      list(APPEND labels threads)
     endif()
     add_test(NAME ${folder}/${name}
              COMMAND ${PROJECT_SOURCE_DIR}/tests/${host} $<TARGET_FILE:${program}>)
