@@ -1,0 +1,168 @@
+#include "base/binding/ad_binding.h"
+
+#include <algorithm>
+
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/logon.h"
+#include "base/kerberos/user_names.h"
+#include "base/ldap/errors.h"
+#include "base/ldap/paged_search.h"
+#include "base/locate/dc_info.h"
+#include "base/locate/discovery.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.bind.ad");
+
+// For a user without a realm it is the binding's domain.
+KerberosPrincipal principalOf(krb5_context context, const std::string& user,
+                              const std::string& domain) {
+    const size_t at = std::min(user.find('@'), user.size());
+    return parsePrincipal(context,
+                          escapePrincipalComponent(user.substr(0, at)) + upper(user.substr(at)),
+                          upper(domain));
+}
+
+// The global catalog belongs to the forest, whatever the domain.
+ADTarget targetBeside(ADBinding& other, bool globalCatalog) {
+    if (!globalCatalog || other.getFlags())
+        return {other.getDomain(), globalCatalog, other.getServer(), other.getSite()};
+    const ADObject rootDse = other.fetch({.attributes = {"rootDomainNamingContext"}});
+    const std::string forest = DN::domainFromDN(rootDse.getString("rootDomainNamingContext"));
+    LOG(logger, DEBUG, "Binding to domain '%s'", forest.c_str());
+    return {forest, true, "", other.getSite()};
+}
+
+}  // namespace
+
+struct ADBinding::OwnCache {
+    OwnCache(const KerberosContext& original, const std::string& user, const std::string& domain)
+        : context(original.clone()), cache(context, principalOf(context, user, domain)) {}
+
+    const KerberosContext context;
+    const MemoryCCache cache;
+};
+
+ADBinding::Credentials ADBinding::ownerOf(const std::string& ccacheName,
+                                          KerberosContextPtr context) {
+    if (!context) context = std::make_shared<const KerberosContext>();
+    return {context, ccacheName.empty() ? krb5_cc_default_name(context->clone()) : ccacheName};
+}
+
+ADBinding::Credentials ADBinding::userNamed(const std::string& user, const std::string& domain) {
+    const auto context = std::make_shared<const KerberosContext>();
+    const auto cache = std::make_shared<const OwnCache>(*context, user, domain);
+    return {context, cache->cache.name(), cache};
+}
+
+ADBinding::ADBinding(const ADTarget& target, Credentials credentials)
+    : m_credentials(std::move(credentials)),
+      m_globalCatalog(target.globalCatalog),
+      m_state{.domain = target.domain == "$" ? "" : upper(target.domain), .site = target.site} {
+    setServer(lower(target.server));
+}
+
+ADBinding::ADBinding(const ADTarget& target, const std::string& ccacheName,
+                     KerberosContextPtr context)
+    : ADBinding(target, ownerOf(ccacheName, std::move(context))) {}
+
+ADBinding::ADBinding(const ADTarget& target, const std::string& user, const Shredder& password)
+    : ADBinding(target, userNamed(user, target.domain)) {
+    m_gicCallback = gic_with_password_callback(password);
+    m_forgetsCallback = true;
+}
+
+ADBinding::ADBinding(const ADTarget& target, ADBinding& other)
+    : ADBinding(target, other.m_credentials) {
+    const Lock hold(other.m_mutex);
+    m_gicCallback = other.m_gicCallback;
+    m_forgetsCallback = other.m_forgetsCallback;
+    m_sdFlags = other.getSDFlags();
+}
+
+ADBinding::ADBinding(ADBinding& other, bool globalCatalog)
+    : ADBinding(targetBeside(other, globalCatalog), other) {}
+
+void ADBinding::setGicCallback(GicCallbackFn callback) {
+    const Lock hold(m_mutex);
+    m_gicCallback = std::move(callback);
+    m_forgetsCallback = false;
+}
+
+ADBinding::State ADBinding::state() const {
+    const std::lock_guard hold(m_stateMutex);
+    return m_state;
+}
+
+template <class Operation>
+auto ADBinding::run(Access access, const Operation& operation) {
+    const Lock hold(m_mutex);
+    if (!isConnected()) connect();
+    if (access == Access::write && !isWritable())
+        throw LDAPException(VS("The DC %s is not writable", getServer().c_str()), 0);
+    try {
+        return operation();
+    } catch (const LDAPException& e) {
+        if (isConnectionFailure(e)) {
+            reportFailure(getServer());
+            m_isServerLost = true;
+            disconnect();
+        }
+        throw;
+    }
+}
+
+bool ADBinding::isWritable() const {
+    return getDCInfo(getServer(), Sniff::ifNeeded)->has(DS_WRITABLE);
+}
+
+ADObject ADBinding::fetch(const FetchRequest& request) {
+    return run(Access::read, [&] { return LDAPBinding::fetch(request); });
+}
+
+ADObjectList ADBinding::search(const SearchRequest& request) {
+    return run(Access::read, [&] { return LDAPBinding::search(request); });
+}
+
+ADObjectList ADBinding::children(const ADObject& parent, const AttributeList& attributes) {
+    return run(Access::read, [&] { return LDAPBinding::children(parent, attributes); });
+}
+
+void ADBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) {
+    const Lock hold(m_mutex);
+    checkConnectionOf(search);
+    run(Access::read, [&] { LDAPBinding::doPagedSearch(search, pageSize); });
+}
+
+void ADBinding::getAttributeValues(const ADObject& object, const std::string& name,
+                                   ExtendedDN extendedDNs) {
+    run(Access::read, [&] { LDAPBinding::getAttributeValues(object, name, extendedDNs); });
+}
+
+void ADBinding::add(const ADObject& object) {
+    run(Access::write, [&] { LDAPBinding::add(object); });
+}
+
+void ADBinding::rename(const ADObject& object, const std::string& newName) {
+    run(Access::write, [&] { LDAPBinding::rename(object, newName); });
+}
+
+void ADBinding::update(const ADObject& object, Modification modification) {
+    run(Access::write, [&] { LDAPBinding::update(object, modification); });
+}
+
+void ADBinding::remove(const ADObject& object, TreeDelete treeDelete) {
+    run(Access::write, [&] { LDAPBinding::remove(object, treeDelete); });
+}
+
+void ADBinding::move(const ADObject& object, const std::string& newParent) {
+    run(Access::write, [&] { LDAPBinding::move(object, newParent); });
+}
+
+}  // namespace zorv

@@ -1,0 +1,183 @@
+// A binding to a domain of Active Directory. It finds a controller, logs on there with Kerberos and
+// protects what is exchanged. When the controller is lost in the middle of an operation, that one
+// fails and the next one goes to another controller.
+//
+//   ADBinding corp({.domain = "corp.example.com"}, getMachineCCacheName());
+//   const ADObject ann = corp.fetch({.dn = "CN=Ann,DC=corp,DC=example,DC=com"});
+//
+// Threads may share it: one at a time has the connection.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <ctime>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/binding/controller_walk.h"
+#include "base/foundation/shredder.h"
+#include "base/kerberos/context.h"
+#include "base/ldap/ldap_binding.h"
+
+namespace zorv {
+
+using KerberosContextPtr = std::shared_ptr<const KerberosContext>;
+
+// What all bindings to Active Directory can tell.
+class ADBind : public virtual Binding {
+public:
+    // Whether it is one to a global catalog, which has a part of every object in the forest.
+    virtual bool getFlags() const = 0;
+    // In upper case. For a global catalog it is the domain that was asked for one.
+    virtual std::string getDomain() const = 0;
+    virtual std::string getSite() const = 0;
+    // The cache that the tickets are in.
+    virtual std::string getCCacheName() const = 0;
+    virtual KerberosContextPtr getKerberosContext() const = 0;
+};
+
+struct ADTarget {
+    // Empty or "$" for the domain of `server`, whichever that is.
+    std::string domain;
+    bool globalCatalog = false;
+    // The controller to try first.
+    std::string server{};
+    std::string site{};
+};
+
+// Which parts of security descriptors are read and written; SECURITY_INFORMATION in [MS-ADTS].
+enum SDFlags : uint8_t { SD_OWNER = 1, SD_GROUP = 2, SD_DACL = 4, SD_SACL = 8 };
+constexpr SDFlags operator|(SDFlags a, SDFlags b) {
+    return static_cast<SDFlags>(static_cast<unsigned>(a) | b);
+}
+
+class ADBinding : public ADBind, public LDAPBinding {
+public:
+    // None of these connects; the first operation does. They throw KerberosException.
+
+    // As the owner of a credential cache, the user's own when the name is empty.
+    ADBinding(const ADTarget& target, const std::string& ccacheName,
+              KerberosContextPtr context = {});
+    // As a user of the domain, or as "user@other.domain". The tickets are only in memory; the
+    // password is forgotten when they are there.
+    ADBinding(const ADTarget& target, const std::string& user, const Shredder& password);
+    // With the tickets of another binding.
+    ADBinding(const ADTarget& target, ADBinding& other);
+    // The same, to the same domain or to the global catalog of its forest. `other` is asked for the
+    // name of that.
+    ADBinding(ADBinding& other, bool globalCatalog);
+
+    // Gets a new ticket-granting ticket when there is none that is valid. Without a callback the
+    // logon then fails.
+    void setGicCallback(GicCallbackFn callback);
+
+    // In place of the connection before. Empty texts leave the choice as it was. Throws
+    // BaseException 1030 for a wrong password and 1001 for an unknown user, KerberosException when
+    // the logon failed for another reason, LDAPException when no controller could be used, and
+    // BadDataException when the only one is of another domain.
+    virtual void connect(const std::string& server = {}, const std::string& site = {},
+                         Failover failover = Failover::yes);
+
+    bool getFlags() const override { return m_globalCatalog; }
+    std::string getDomain() const override { return state().domain; }
+    std::string getSite() const override { return state().site; }
+    std::string getCCacheName() const override { return m_credentials.ccacheName; }
+    KerberosContextPtr getKerberosContext() const override { return m_credentials.context; }
+
+    // What the controller said at the last connect; 0 is Windows 2000, -1 that there was none.
+    int getDCFunctionality() const { return state().dcFunctionality; }
+    int getDomainFunctionality() const { return state().domainFunctionality; }
+    int getForestFunctionality() const { return state().forestFunctionality; }
+    bool isWin2000DomainLevel() const { return state().domainFunctionality == 0; }
+    // Whether controllers of Windows NT may take part.
+    bool isNTMixedDomain() const { return state().ntMixedDomain; }
+    time_t getConnectTime() const { return state().connectTime; }
+    // "10.1.2.3:389"; empty when there is no connection.
+    std::string getPeerAddress() const { return state().peerAddress; }
+
+    // For this connection and all that follow.
+    void makeSDFlagsControl(SDFlags flags);
+    SDFlags getSDFlags() const { return m_sdFlags; }
+
+    // Whether the controller takes changes. Throws when its name can't be looked up.
+    bool isWritable() const;
+
+    // These connect when there is no connection. Those that write throw LDAPException when the
+    // controller takes no changes.
+    ADObject fetch(const FetchRequest& request) override;
+    ADObjectList search(const SearchRequest& request) override;
+    ADObjectList children(const ADObject& parent, const AttributeList& attributes) override;
+    void doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) override;
+    void getAttributeValues(const ADObject& object, const std::string& name,
+                            ExtendedDN extendedDNs) override;
+    void add(const ADObject& object) override;
+    void rename(const ADObject& object, const std::string& newName) override;
+    void update(const ADObject& object, Modification modification) override;
+    void remove(const ADObject& object, TreeDelete treeDelete) override;
+    void move(const ADObject& object, const std::string& newParent) override;
+
+    void disconnect() override;
+
+private:
+    // A cache that only the bindings know which use it.
+    struct OwnCache;
+    // Shared by bindings that log on as the same user.
+    struct Credentials {
+        KerberosContextPtr context;
+        std::string ccacheName;
+        std::shared_ptr<const OwnCache> ownCache{};
+    };
+    struct State {
+        std::string domain;
+        std::string site;
+        std::string peerAddress{};
+        time_t connectTime = 0;
+        int dcFunctionality = -1;
+        int domainFunctionality = -1;
+        int forestFunctionality = -1;
+        bool ntMixedDomain = false;
+    };
+    enum class Access { read, write };
+
+    static Credentials ownerOf(const std::string& ccacheName, KerberosContextPtr context);
+    static Credentials userNamed(const std::string& user, const std::string& domain);
+    ADBinding(const ADTarget& target, Credentials credentials);
+
+    State state() const;
+    template <class Change>
+    void changeState(const Change& change) {
+        const std::lock_guard hold(m_stateMutex);
+        change(m_state);
+    }
+
+    // The steps of `connect`.
+    void connectToDomain(Failover failover);
+    void connectAndAuthenticate(const ServerEntry& server);
+    // Returns the realm of the controller's domain.
+    std::string connectToServer(const ServerEntry& server);
+    ADObject fetchRootDse(const std::string& target);
+    void kerbAuthenticate(const std::string& realm);
+    bool readMixedMode();
+    void setControls();
+
+    // Does something with the directory, connected.
+    template <class Operation>
+    auto run(Access access, const Operation& operation);
+
+    const Credentials m_credentials;
+    const bool m_globalCatalog;
+    std::atomic<SDFlags> m_sdFlags{SD_DACL};
+
+    // These belong to whoever holds the binding's lock.
+    GicCallbackFn m_gicCallback;
+    bool m_forgetsCallback = false;
+    // The last controller has failed us, so others come first.
+    bool m_isServerLost = false;
+
+    // For those who ask while another thread connects.
+    mutable std::mutex m_stateMutex;
+    State m_state;
+};
+
+}  // namespace zorv

@@ -1,0 +1,49 @@
+// Trying one controller after the other until one will do.
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <set>
+#include <string>
+
+#include "base/foundation/exception.h"
+#include "base/locate/discovery.h"
+#include "base/locate/server_entry.h"
+#include "base/locate/services.h"
+
+namespace zorv {
+
+enum class Failover : bool { no, yes };
+
+class ControllerWalk final {
+public:
+    // Connects to a controller and logs on there, or throws.
+    using Connect = std::function<void(const ServerEntry&)>;
+
+    ControllerWalk(std::string domain, const Service& service, Connect connect, Failover failover);
+
+    // True when it worked; false also for one that was tried before. Throws when the others would
+    // fail too, or when there shall be no others.
+    bool attempt(const ServerEntry& server);
+    // Tries those that a search for the domain's controllers gives.
+    bool attemptLocated(GetDCFlags flags);
+
+    // After the last one: throws what explains best that none will do.
+    [[noreturn]] void fail() const;
+
+private:
+    const std::string m_domain;
+    const Service& m_service;
+    const Connect m_connect;
+    const Failover m_failover;
+
+    std::set<std::string> m_tried;
+    bool m_isUserUnknown = false;
+    // What Kerberos said, which tells more than a controller that can't be reached.
+    std::exception_ptr m_refusal;
+    std::string m_reason;
+    // Why there was nobody to try.
+    std::exception_ptr m_searchFailure;
+};
+
+}  // namespace zorv

@@ -1,0 +1,115 @@
+#include "base/binding/gssapi_logon.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/binding/protected_stream.h"
+#include "base/foundation/bytes.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.bind.ldap");
+
+// How the mechanism counts the kinds of protection; a sum of them is a choice.
+enum LayerBit : uint8_t { LAYER_NONE = 1, LAYER_SIGN = 2, LAYER_SEAL = 4 };
+
+constexpr struct Level {
+    SecurityLayer security;
+    const char* name;
+    // To be asked of the service.
+    Protection protection;
+    // What is accepted.
+    uint8_t layers;
+} LEVELS[] = {
+    {SecurityLayer::disabled, "No Security Layer", Protection::none, LAYER_NONE},
+    {SecurityLayer::allowed, "Allow Privacy Integrity", Protection::seal,
+     LAYER_SEAL | LAYER_SIGN | LAYER_NONE},
+    {SecurityLayer::required, "Require Privacy", Protection::seal, LAYER_SEAL},
+    {SecurityLayer::signOnly, "Integrity Only", Protection::sign, LAYER_SIGN},
+};
+
+// The layer to use of those that the server offers; 0 when none will do.
+uint8_t chooseLayer(const Level& level, uint8_t offered) {
+    for (const uint8_t layer : {LAYER_SEAL, LAYER_SIGN, LAYER_NONE})
+        if (offered & level.layers & layer) return layer;
+    return 0;
+}
+
+// Sends one message of the logon. The answer must come with the code `expected`.
+std::string exchange(LdapConnection& connection, std::string_view token,
+                     std::chrono::nanoseconds timeout, int expected) {
+    const Deadline deadline = Deadline::after(timeout);
+    connection.setDeadline(deadline);
+    LDAP* const handle = connection.handle();
+    berval credentials{token.size(), const_cast<char*>(token.data())};
+    int id;
+    int code = ldap_sasl_bind(handle, nullptr, "GSSAPI", &credentials, nullptr, nullptr, &id);
+    LdapMessage answer;
+    if (code == LDAP_SUCCESS) answer = connection.receive(id, LDAP_MSG_ALL, deadline, code);
+
+    berval* received = nullptr;
+    if (answer) code = ldap_parse_sasl_bind_result(handle, answer.get(), &received, 0);
+    const std::unique_ptr<berval, LdapRelease<ber_bvfree>> release(received);
+    if (answer && code == LDAP_SUCCESS) {
+        const int parsed =
+            ldap_parse_result(handle, answer.get(), &code, nullptr, nullptr, nullptr, nullptr, 0);
+        if (parsed != LDAP_SUCCESS) code = parsed;
+    }
+    if (code != expected) {
+        // To be let in too early is no success either: the server hasn't proved who it is.
+        const std::string text = connection.describe("ldap_sasl_bind", code);
+        throw LDAPException(text, code == LDAP_SUCCESS ? LDAP_PROTOCOL_ERROR : code);
+    }
+    return received ? std::string(received->bv_val, received->bv_len) : "";
+}
+
+}  // namespace
+
+void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::string& service,
+                     SecurityLayer security, std::chrono::nanoseconds timeout) {
+    const Level& level = *std::ranges::find(LEVELS, security, &Level::security);
+    auto session = std::make_unique<GssSession>(cache, service, level.protection);
+    std::string answer;
+    GssBuffer token;
+    do {
+        session->proceed(answer, token);
+        answer = exchange(connection, token.view(), timeout, LDAP_SASL_BIND_IN_PROGRESS);
+    } while (!session->isEstablished());
+
+    // A byte with the layers that the server offers, three with the largest packet that it takes.
+    session->unwrap(answer, token);
+    if (token.view().size() != 4)
+        throw LDAPException("the server's offer of security layers is malformed",
+                            LDAP_DECODING_ERROR);
+    const uint32_t offer = readUint32BE(token.view().data());
+    const uint8_t offered = offer >> 24;
+    const uint8_t layer = chooseLayer(level, offered);
+    if (layer == 0)
+        throw LDAPException(VS("There's no appropriate security layer (server has -%d; we need - "
+                               "%s.",
+                               offered, level.name),
+                            LDAP_LOCAL_ERROR);
+    uint32_t ownPacket = 0;
+    if (layer != LAYER_NONE)
+        ownPacket = std::clamp<uint32_t>(Props().getInt(PN::QUORAD_LDAP_SASL_MAXBUFSIZE, 65536),
+                                         4096, LARGEST_PACKET);
+    char choice[4];
+    writeUint32BE(choice, uint32_t{layer} << 24 | ownPacket);
+    session->wrap({choice, sizeof choice}, Protection::none, token);
+    exchange(connection, token.view(), timeout, LDAP_SUCCESS);
+    LOG(logger, DEBUG, "get_my_ssfcap: Rrequest security level %s; we selected %d layer",
+        level.name, layer);
+    if (layer != LAYER_NONE)
+        protectStream(connection, std::move(session),
+                      layer == LAYER_SEAL ? Protection::seal : Protection::sign,
+                      offer & LARGEST_PACKET);
+}
+
+}  // namespace zorv

@@ -1,0 +1,12 @@
+// What this folder asks of those below it.
+#pragma once
+
+#include "base/foundation/slot.h"
+
+namespace zorv {
+
+// Whether the agent runs in this process. It goes on trying controllers where other programs tell
+// their user what is wrong with the configuration.
+Slot<bool()>& agentExistsSlot();
+
+}  // namespace zorv

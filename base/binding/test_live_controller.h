@@ -1,0 +1,41 @@
+// For tests: a controller of the domain that runs beside them.
+#pragma once
+
+#include <cstdlib>
+#include <string>
+
+#include "base/dns/test_daemon.h"
+
+namespace zorv {
+
+class LiveController final {
+public:
+    // "DC1"
+    explicit LiveController(const std::string& name)
+        : m_on(getenv(("ON_" + name).c_str()) + std::string(" ")) {}
+
+    void stop() const {
+        outputOf(m_on + "sh -c 'pkill -x samba; while pgrep -x samba; do sleep 0.02; done'");
+    }
+    // Returns when it serves.
+    void start() const {
+        outputOf(m_on + "setsid samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1 &");
+        for (const char* port : {"389", "88", "53"})
+            outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
+                     ") 2>/dev/null; do sleep 0.02; done'");
+    }
+    // It accepts connections, and then nothing happens.
+    void silence() const { outputOf(m_on + "pkill -STOP -f '^samba: task'"); }
+    void wake() const { outputOf(m_on + "pkill -CONT -f '^samba: task'"); }
+
+    void set(const std::string& option) const {
+        outputOf(m_on + "sed -i '/^.global/a " + option + "' /mnt/etc/smb.conf");
+        stop();
+        start();
+    }
+
+private:
+    const std::string m_on;
+};
+
+}  // namespace zorv

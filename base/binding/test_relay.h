@@ -1,0 +1,119 @@
+// For tests: stands on the way from this host to a directory server and handles its messages badly.
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "base/dns/test_daemon.h"
+#include "base/foundation/exception.h"
+#include "safe/descriptor.h"
+
+namespace zorv {
+
+// Takes over all new connections to port 389 of the server. One client at a time.
+class Relay final {
+public:
+    explicit Relay(const std::string& server)
+        : m_server(addressOf(server)), m_listener(makeSocket()) {
+        const sockaddr_in local = addressOf("127.0.0.1");
+        const int on = 1;
+        setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        if (bind(m_listener, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
+            listen(m_listener, 5) != 0)
+            throwSystemError("Relay");
+        // All but its own.
+        outputOf(
+            "nft 'add table ip relay; add chain ip relay out { type nat hook output priority "
+            "-100; }; add rule ip relay out ip daddr " +
+            server + " tcp dport 389 meta mark != 1 redirect'");
+        m_thread = std::thread([this] { serve(); });
+    }
+    Relay(const Relay&) = delete;
+    Relay& operator=(const Relay&) = delete;
+    ~Relay() {
+        outputOf("nft delete table ip relay");
+        shutdown(m_listener, SHUT_RDWR);
+        m_thread.join();
+    }
+
+    // Delivers the server's messages in pieces of that size.
+    void split(size_t pieceSize) { m_pieceSize = pieceSize; }
+    // Of what the server sends from now on, only that much gets through.
+    void cutAfter(size_t size) { m_left = size; }
+
+    // What the server has sent since the last call.
+    std::string takeTraffic() {
+        const std::lock_guard hold(m_mutex);
+        return std::exchange(m_traffic, {});
+    }
+
+private:
+    static Descriptor makeSocket() {
+        return Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    }
+    static sockaddr_in addressOf(const std::string& text) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(389);
+        address.sin_addr.s_addr = inet_addr(text.c_str());
+        return address;
+    }
+
+    void serve() {
+        for (;;) {
+            const Descriptor client(accept(m_listener, nullptr, nullptr));
+            if (client < 0) return;
+            const Descriptor server = makeSocket();
+            const int on = 1, mark = 1;
+            setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+            setsockopt(server, SOL_SOCKET, SO_MARK, &mark, sizeof mark);
+            if (connect(server, reinterpret_cast<const sockaddr*>(&m_server), sizeof m_server) == 0)
+                while (passOn(client, server)) {
+                }
+        }
+    }
+
+    // Until one of them hangs up.
+    bool passOn(int client, int server) {
+        pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
+        poll(ends, 2, -1);
+        char buffer[65536];
+        if (ends[0].revents) {
+            const ssize_t size = recv(client, buffer, sizeof buffer, 0);
+            return size > 0 &&
+                   send(server, buffer, static_cast<size_t>(size), MSG_NOSIGNAL) == size;
+        }
+        const ssize_t size = recv(server, buffer, sizeof buffer, 0);
+        if (size <= 0) return false;
+        std::string_view bytes(buffer, static_cast<size_t>(size));
+        {
+            const std::lock_guard hold(m_mutex);
+            m_traffic += bytes;
+        }
+        bytes = bytes.substr(0, m_left);
+        m_left -= bytes.size();
+        while (!bytes.empty()) {
+            const std::string_view piece = bytes.substr(0, m_pieceSize);
+            if (send(client, piece.data(), piece.size(), MSG_NOSIGNAL) < 0) return false;
+            bytes.remove_prefix(piece.size());
+        }
+        return true;
+    }
+
+    const sockaddr_in m_server;
+    const Descriptor m_listener;
+    std::atomic<size_t> m_pieceSize{SIZE_MAX};
+    std::atomic<size_t> m_left{SIZE_MAX};
+    std::mutex m_mutex;
+    std::string m_traffic;
+    std::thread m_thread;
+};
+
+}  // namespace zorv
