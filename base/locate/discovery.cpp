@@ -41,7 +41,8 @@ private:
 
     // Empty when there is none.
     std::string findFavorite() const;
-    // False when nobody is listed there.
+    // Nothing when nobody is listed there, or when that could not be asked.
+    std::optional<ServerList> lookUp(const std::string& site);
     bool addServers(const std::string& site);
     void add(ServerEntry server);
     void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
@@ -55,7 +56,7 @@ private:
     const GetDCFlags m_flags;
     const Deadline m_deadline;
     ServerList m_added;
-    // Why some server could not be judged.
+    // Why some source could not be asked, or some server not be judged.
     std::exception_ptr m_failure;
 };
 
@@ -100,8 +101,17 @@ std::string Discovery::findFavorite() const {
     return {};
 }
 
+std::optional<ServerList> Discovery::lookUp(const std::string& site) {
+    try {
+        return PropLookup(m_service, m_domain, site, m_deadline);
+    } catch (const ZORVException&) {
+        m_failure = std::current_exception();
+        return std::nullopt;
+    }
+}
+
 bool Discovery::addServers(const std::string& site) {
-    std::optional<ServerList> servers = PropLookup(m_service, m_domain, site, m_deadline);
+    std::optional<ServerList> servers = lookUp(site);
     if (!servers) {
         LOG(logger, DEBUG, "Failed to find %s service for domain:%s in site:%s",
             serviceOf(m_service).label, m_domain.c_str(), site.empty() ? "any" : site.c_str());
@@ -128,7 +138,7 @@ std::vector<std::string> Discovery::findSites() {
     DomainSites sites = getDomainSites(m_domain, m_domain == getKsetDomain());
     if (sites.preferred.empty() || (wantsNext && sites.nextClosest.empty())) {
         LiveServers found;
-        if (const auto servers = PropLookup(m_service, m_domain, {}, m_deadline))
+        if (const auto servers = lookUp({}))
             found = ask(*servers, has(GETDC_FLAGS_DONT_READ_CACHE) ? GETDC_FLAGS_DONT_READ_CACHE
                                                                    : GETDC_FLAGS_NONE);
         if (!found.empty()) {

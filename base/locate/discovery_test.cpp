@@ -143,6 +143,15 @@ TEST_F(DiscoveryTest, WaitsForTheFavoriteWhenThereIsNobodyElse) {
     networkState().flush();
     saveSetting("dc.corp.test", "here", SettingAccess::open);
     EXPECT_EQ(search(GETDC_FLAGS_NONE), "here");
+
+    // Nor when DNS can't say whether there is.
+    networkState().flush();
+    const TestController near("127.0.1.2", slow);
+    saveSetting("dc.corp.test", "near", SettingAccess::open);
+    Props().loadText("dns.servers: 127.0.0.99\n");
+    flushDnsServers();
+    EXPECT_EQ(search(GETDC_FLAGS_NONE), "near");
+    Props().deleteProperty("dns.servers");
     Props().loadText("dc.deep.sweep.pattern: 5\n");
 }
 
