@@ -15,7 +15,8 @@ LogCategory logger("base.kerberos.keytab");
 
 // In lower case and without the realm.
 std::string plainName(const std::string& principal) {
-    return lower(splitEscaped(principal, "@", true).front());
+    const auto parts = splitEscaped(principal, "@", true);
+    return parts.empty() ? "" : lower(parts.front());
 }
 
 }  // namespace

@@ -113,6 +113,12 @@ TEST_F(WritingKeys, AddsServicesWithTheKeysThatAreThere) {
     EXPECT_THROW(krb5KeytabAddSpns(context, accountWith(5, {"HTTP/b"})), KerberosException);
 }
 
+TEST_F(WritingKeys, WritesServicesWithoutAnAccountName) {
+    KeytabAccount nameless = accountWith(2, {"host/a"});
+    nameless.computerName.clear();
+    EXPECT_EQ(writeKrb5Keytab(context, "secret", nameless), 3u);
+}
+
 TEST_F(WritingKeys, NeedsAControllerForAUsersSalt) {
     const KerberosPrincipal ann = parsePrincipal(context, "ann@CORP.TEST");
     EXPECT_THROW(
