@@ -8,6 +8,7 @@
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/selinux.h"
@@ -86,7 +87,8 @@ std::vector<KerberosKeytabEntry> readKeytab(krb5_context context, krb5_keytab ke
 
 KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
     : m_context(context),
-      m_path(pathOf(path)),
+      // A link stays, and leads to the changed file.
+      m_path(GetSymLinkPath(pathOf(path)).value_or(pathOf(path))),
       m_copy(makeMemoryFile("keytab")),
       m_keytab(context) {
     const Descriptor file(open(m_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));

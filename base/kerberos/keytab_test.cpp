@@ -79,6 +79,20 @@ TEST_F(Keytabs, AreMadeWhenMissingOrEmpty) {
     EXPECT_THROW(readKeytab(context, openKeytab(context, "/etc/none")), KerberosException);
 }
 
+TEST_F(Keytabs, StayWhereLinksLead) {
+    const std::string target = "/etc/host.keytab";
+    write({{"host/a", 1, 1000}});
+    std::filesystem::rename(KEYTAB, target);
+    std::filesystem::create_symlink(target, KEYTAB);
+    {
+        KerberosKeytab keytab(context);
+        addKey(context, keytab, "host/b", 1);
+        keytab.commit();
+    }
+    EXPECT_THAT(listKeytab(context, target), ElementsAre("host/a 1 18", "host/b 1 18"));
+    EXPECT_TRUE(std::filesystem::is_symlink(KEYTAB));
+}
+
 TEST_F(Keytabs, TellTheVersionWrittenLast) {
     constexpr time_t AFTER_2038 = 2'200'000'000;
     const struct {
