@@ -55,6 +55,13 @@ std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::stri
     return entries;
 }
 
+// All of them when the name is empty.
+std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::string& path,
+                                           const std::string& principal) {
+    if (principal.empty()) return readKeytab(context, openKeytab(context, path));
+    return entriesOf(context, path, parsePrincipal(context, principal));
+}
+
 }  // namespace
 
 std::string GetKeytabPath(const std::string& path) { return "WRFILE:" + pathOf(path); }
@@ -144,16 +151,15 @@ void KerberosKeytab::commit() {
 krb5_kvno lastKvnoKrb5Keytab(krb5_context context, const std::string& path,
                              const std::string& principal) {
     if (!std::filesystem::exists(pathOf(path))) return 0;
-    const auto entries = principal.empty()
-                             ? readKeytab(context, openKeytab(context, path))
-                             : entriesOf(context, path, parsePrincipal(context, principal));
+    const auto entries = entriesOf(context, path, principal);
     const krb5_keytab_entry* last = lastWritten(entries);
     return last ? last->vno : 0;
 }
 
-KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno) {
+KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno,
+                         const std::string& principal) {
     KeytabKeys keys;
-    for (const auto& entry : readKeytab(context, openKeytab(context, path)))
+    for (const auto& entry : entriesOf(context, path, principal))
         if (entry->vno == kvno) keys.try_emplace(entry->key.enctype, bytesOf(entry->key));
     return keys;
 }

@@ -67,8 +67,9 @@ private:
 // throw KerberosException.
 krb5_kvno lastKvnoKrb5Keytab(krb5_context context, const std::string& path,
                              const std::string& principal = {});
-// One key for each enctype, whosoever it is.
-KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno);
+// One key for each enctype, of any principal when the name is empty.
+KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno,
+                         const std::string& principal = {});
 KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path);
 EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
                                 const std::string& principal);

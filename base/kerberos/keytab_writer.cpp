@@ -202,7 +202,8 @@ size_t writeKrb5Keytab(krb5_context context, std::string_view password,
 size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account) {
     Props(true);
     const Services services = servicesOf(context, account);
-    const KeytabKeys keys = getKeytabKeys(context, account.keytabFile, account.kvno);
+    const KeytabKeys keys = getKeytabKeys(context, account.keytabFile, account.kvno,
+                                          unparsePrincipal(context, account.principal));
     for (const Service& service : services)
         for (const krb5_enctype enctype : service.enctypes)
             if (!keys.contains(enctype))

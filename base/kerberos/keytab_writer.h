@@ -35,7 +35,8 @@ struct KeytabAccount {
 size_t writeKrb5Keytab(krb5_context context, std::string_view password,
                        const KeytabAccount& account);
 
-// The same with the keys of that version that are in the keytab already, for new services.
+// The same with the keys of that version that the keytab has for the principal already, for new
+// services.
 size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account);
 
 }  // namespace zorv

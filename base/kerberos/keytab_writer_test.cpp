@@ -113,6 +113,22 @@ TEST_F(WritingKeys, AddsServicesWithTheKeysThatAreThere) {
     EXPECT_THROW(krb5KeytabAddSpns(context, accountWith(5, {"HTTP/b"})), KerberosException);
 }
 
+TEST_F(WritingKeys, GivesServicesNoKeyOfAnotherAccount) {
+    {
+        KerberosKeytab keytab(context);
+        addKey(context, keytab, "web", 4);
+        keytab.commit();
+    }
+    write("secret", 4);
+    KeytabAccount given = accountWith(4, {"HTTP/a"});
+    given.enctypes = {ENCTYPE_AES256_CTS_HMAC_SHA1_96};
+    EXPECT_EQ(krb5KeytabAddSpns(context, given), 1u);
+    const auto added = entriesOfSpns(context, KerberosKeytab(context), {"HTTP/a"});
+    ASSERT_EQ(added.size(), 1u);
+    EXPECT_EQ(bytesOf(added.front()->key),
+              bytesOf(*deriveKey(context, 18, "secret", "CORP.TESThosthost1.corp.test")));
+}
+
 TEST_F(WritingKeys, WritesServicesWithoutAnAccountName) {
     KeytabAccount nameless = accountWith(2, {"host/a"});
     nameless.computerName.clear();
