@@ -52,7 +52,8 @@ struct PendingSetting {
 };
 
 struct State {
-    // Held from looking at a setting file to what follows from it, in the file or in the cache.
+    // Held by writers, from looking at a setting file to what follows from it, in the file and in
+    // the cache.
     std::mutex exchange;
     std::vector<PendingSetting> pending;
     bool removedStaleFiles = false;
@@ -62,6 +63,9 @@ struct State {
     std::mutex mutex;
     std::map<std::string, std::string, std::less<>> cache;
     std::string dataDir = SYSTEM_DATA_DIR;
+    // Counts the changes of both, so that what was read before one doesn't enter the cache after
+    // it.
+    uint64_t changes = 0;
 };
 
 State& state() {
@@ -69,21 +73,16 @@ State& state() {
     return instance;
 }
 
-std::optional<std::string> cached(std::string_view name) {
-    const std::lock_guard hold(state().mutex);
-    const auto found = state().cache.find(name);
-    if (found == state().cache.end()) return std::nullopt;
-    return found->second;
-}
-
 void keep(std::string_view name, std::string_view value) {
     const std::lock_guard hold(state().mutex);
     state().cache.insert_or_assign(std::string(name), std::string(value));
+    ++state().changes;
 }
 
 void forget(std::string_view name) {
     const std::lock_guard hold(state().mutex);
     state().cache.erase(std::string(name));
+    ++state().changes;
 }
 
 bool isRoot() { return geteuid() == 0; }
@@ -274,11 +273,17 @@ std::string loadSetting(std::string_view name, bool skipProperty, bool preferSys
                 VS("No property found for %s and file I/O disabled in properties file",
                    std::string(name).c_str()));
     }
-    if (auto value = cached(name)) return *value;
-    const std::lock_guard hold(state().exchange);
-    if (auto value = cached(name)) return *value;
+    State& settings = state();
+    uint64_t changes;
+    {
+        const std::lock_guard hold(settings.mutex);
+        if (const auto known = settings.cache.find(name); known != settings.cache.end())
+            return known->second;
+        changes = settings.changes;
+    }
     std::string value = readSetting(name, preferSystemDir);
-    keep(name, value);
+    const std::lock_guard hold(settings.mutex);
+    if (changes == settings.changes) settings.cache.emplace(name, value);
     return value;
 }
 
@@ -341,6 +346,7 @@ void clearSettingCache() {
     state().pending.clear();
     const std::lock_guard holdCache(state().mutex);
     state().cache.clear();
+    ++state().changes;
 }
 
 bool settingExists(std::string_view name) {
@@ -385,6 +391,7 @@ void chgDataDir(std::string_view directory) {
         const std::lock_guard hold(state().mutex);
         if (!state().cache.empty()) return false;
         state().dataDir = directory;
+        ++state().changes;
         return true;
     };
     if (!change()) {

@@ -9,12 +9,21 @@
 
 #include <filesystem>
 #include <functional>
+#include <future>
+#include <latch>
 
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting_snapshot.h"
 #include "safe/descriptor.h"
+
+// Takes the system's place in this program, for a disk that is as slow as a test wants it. Once.
+static std::function<void()> holdUpDisk;
+extern "C" int fsync(int descriptor) {
+    if (const auto hold = std::exchange(holdUpDisk, nullptr)) hold();
+    return fdatasync(descriptor);
+}
 
 namespace zorv {
 namespace {
@@ -288,6 +297,26 @@ TEST_F(SettingTest, BringsSnapshotsBack) {
     EXPECT_EQ(loadSetting("host"), "web1");
     snapshot.removeAll();
     EXPECT_THROW(loadSetting("host"), IOException);
+}
+
+TEST_F(SettingTest, ReadersDontWaitForTheDiskOfWriters) {
+    write("site", "Here");
+    std::latch writing(1), read(1);
+    holdUpDisk = [&] {
+        writing.count_down();
+        read.wait();
+    };
+    const auto saved =
+        std::async(std::launch::async, [] { saveSetting("site", "There", SettingAccess::open); });
+    writing.wait();
+    auto found = std::async(std::launch::async, [] {
+        return loadSettingWithDefault("site", "") + loadSettingWithDefault("absent", "-");
+    });
+    EXPECT_EQ(found.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    read.count_down();
+    EXPECT_EQ(found.get(), "Here-");
+    saved.wait();
+    EXPECT_EQ(loadSetting("site"), "There");
 }
 
 }  // namespace
