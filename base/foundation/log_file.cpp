@@ -27,30 +27,13 @@ std::string oldFile(const std::string& path, int number, const char* kind) {
     return path + "." + std::to_string(number) + kind;
 }
 
+// Keeps other threads and processes from moving the file at `path` aside. Gives up the lock before.
+bool lockForRotation(Descriptor& lock, const std::string& path) {
+    lock = Descriptor(open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    return lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
+}
+
 }  // namespace
-
-class FileLogging::RotationLock final {
-public:
-    RotationLock() = default;
-    ~RotationLock() { release(); }
-    RotationLock(const RotationLock&) = delete;
-    RotationLock& operator=(const RotationLock&) = delete;
-
-    // Locks the file that is at `path` now, and gives up the one before.
-    bool take(const std::string& path) {
-        const int next = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
-        release();
-        m_descriptor = next;
-        return next >= 0 && flock(next, LOCK_EX | LOCK_NB) == 0;
-    }
-
-private:
-    void release() {
-        if (m_descriptor >= 0) ::close(m_descriptor);
-    }
-
-    int m_descriptor = -1;
-};
 
 int FileLogging::configure(LogFileSettings settings) {
     const std::lock_guard hold(m_mutex);
@@ -62,7 +45,7 @@ int FileLogging::configure(LogFileSettings settings) {
 void FileLogging::close() {
     const std::lock_guard hold(m_mutex);
     flush();
-    closeFile();
+    m_file = Descriptor();
 }
 
 void FileLogging::flushForExit() {
@@ -71,26 +54,21 @@ void FileLogging::flushForExit() {
     m_settings.flushFrequency = 0;
 }
 
-void FileLogging::closeFile() {
-    if (m_descriptor >= 0) ::close(std::exchange(m_descriptor, -1));
-}
-
 int FileLogging::open() {
-    const int next = ::open(m_settings.path.c_str(),
-                            O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE);
+    Descriptor next(::open(m_settings.path.c_str(),
+                           O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE));
     if (next < 0) return errno;
-    closeFile();
-    m_descriptor = next;
+    m_file = std::move(next);
     // A new file has lost what the umask takes away; an old one may be open to everybody.
-    if (fstat(m_descriptor, &m_opened) == 0 && S_ISREG(m_opened.st_mode) &&
+    if (fstat(m_file, &m_opened) == 0 && S_ISREG(m_opened.st_mode) &&
         (m_opened.st_size == 0 || m_opened.st_mode & S_IWOTH))
-        (void)fchmod(m_descriptor, LOG_FILE_MODE);
+        (void)fchmod(m_file, LOG_FILE_MODE);
     return 0;
 }
 
 int FileLogging::openOrClose() {
     const int error = open();
-    if (error) closeFile();
+    if (error) m_file = Descriptor();
     return error;
 }
 
@@ -103,11 +81,11 @@ std::optional<struct stat> FileLogging::named() const {
 }
 
 bool FileLogging::write(std::string_view line) {
-    RotationLock lock;
+    Descriptor lock;
     std::string toZip;
     {
         const std::lock_guard hold(m_mutex);
-        if (m_descriptor < 0) return false;
+        if (m_file < 0) return false;
         const time_t now = wallSeconds();
         if (now != m_prefixTime) {
             m_prefix = formatLogPrefix("", now);
@@ -133,7 +111,7 @@ void FileLogging::flush() {
     if (!named()) open();
     std::string_view rest = m_buffer;
     while (!rest.empty()) {
-        const ssize_t written = ::write(m_descriptor, rest.data(), rest.size());
+        const ssize_t written = ::write(m_file, rest.data(), rest.size());
         if (written >= 0)
             rest.remove_prefix(written);
         else if (errno != EINTR)
@@ -145,12 +123,12 @@ void FileLogging::flush() {
 
 // True when the file became old file 1. The lock then is on its successor: until it is released,
 // the old files keep their numbers.
-bool FileLogging::rotate(RotationLock& lock) {
+bool FileLogging::rotate(Descriptor& lock) {
     const std::string& path = m_settings.path;
     bool moved = false;
     if (const auto file = named()) {
         if (file->st_size < m_settings.maximumSize || m_settings.maximumCount <= 0 ||
-            !lock.take(path))
+            !lockForRotation(lock, path))
             return false;
         // Another process may have been quicker.
         if (named()) {
@@ -159,7 +137,7 @@ bool FileLogging::rotate(RotationLock& lock) {
         }
     }
     openOrClose();
-    if (moved) lock.take(path);
+    if (moved) lockForRotation(lock, path);
     return moved;
 }
 
@@ -179,21 +157,23 @@ void FileLogging::moveOldFiles() const {
 }
 
 int gzipFile(const std::string& source, const std::string& target) {
-    const int input = open(source.c_str(), O_RDONLY | O_CLOEXEC);
+    const Descriptor input(open(source.c_str(), O_RDONLY | O_CLOEXEC));
     if (input < 0) return errno;
     FileReplacement replacement;
     int error = replacement.open(target, FileReplacement::attributesOf(source, {}));
-    if (!error) {
-        const gzFile output = gzdopen(fcntl(replacement.descriptor(), F_DUPFD_CLOEXEC, 0), "w");
-        if (!output) error = ENOMEM;
-        char block[16384];
-        ssize_t size = 0;
-        while (!error && (size = read(input, block, sizeof block)) > 0)
-            if (gzwrite(output, block, size) != size) error = EIO;
-        if (!error && size < 0) error = errno;
-        if (output && gzclose(output) != Z_OK && !error) error = EIO;
-    }
-    close(input);
+    if (error) return error;
+    Descriptor copy(fcntl(replacement.descriptor(), F_DUPFD_CLOEXEC, 0));
+    const gzFile output = gzdopen(copy, "w");
+    if (!output) return ENOMEM;
+    copy.release();
+    char block[16384];
+    ssize_t size;
+    while (!error && (size = read(input, block, sizeof block)) != 0)
+        if (size < 0)
+            error = errno;
+        else if (gzwrite(output, block, size) != size)
+            error = EIO;
+    if (gzclose(output) != Z_OK && !error) error = EIO;
     return error ? error : replacement.commit();
 }
 

@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+#include "safe/descriptor.h"
+
 namespace zorv {
 
 struct LogFileSettings {
@@ -38,22 +40,18 @@ public:
     void flushForExit();
 
 private:
-    // Keeps other threads and processes from moving the file aside.
-    class RotationLock;
-
     // The file that was open stays when this fails.
     int open();
     int openOrClose();
-    void closeFile();
     // What `path` names now; nothing when that is no longer the open file.
     std::optional<struct stat> named() const;
     void flush();
-    bool rotate(RotationLock& lock);
+    bool rotate(Descriptor& lock);
     void moveOldFiles() const;
 
     std::mutex m_mutex;
     LogFileSettings m_settings;
-    int m_descriptor = -1;
+    Descriptor m_file;
     struct stat m_opened {};
     int m_lines = 0;
     std::string m_buffer;
