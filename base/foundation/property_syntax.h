@@ -1,6 +1,5 @@
 // The grammar of the configuration file: "key: value" lines, comments, quotes, backslash escapes
-// and
-// `$NAME` references. All functions take time in proportion to their text.
+// and `$NAME` references. All functions take time in proportion to their text.
 #pragma once
 
 #include <functional>
@@ -58,8 +57,7 @@ enum class References {
     // They are replaced, and every dollar that is left is one.
     expand,
     // They stay, with a second dollar behind their name (`$HOME$/x`), and a dollar that is no
-    // reference
-    // is doubled. So a value can be changed and put back into the file.
+    // reference is doubled. So a value can be changed and put back into the file.
     mark,
 };
 

@@ -42,7 +42,6 @@ public:
 
 private:
     static void* main(void* thread);
-    void launch(const pthread_attr_t& attributes);
 
     std::string m_name;
     std::function<void()> m_function;
