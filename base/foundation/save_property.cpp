@@ -76,7 +76,7 @@ bool readText(const std::string& path, std::string* text) {
 
 bool writeText(const std::string& path, std::string_view text) {
     FileReplacement file;
-    if (const int error = file.open(path, {.mode = 0644, .label = {}}, ".new")) {
+    if (const int error = file.open(path, {.mode = 0644}, ".new")) {
         LOG_ERRNO(logger, ERROR, error, "Unable to open temporary config file %s.new",
                   path.c_str());
         return false;

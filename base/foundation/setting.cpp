@@ -220,7 +220,7 @@ void writeSettingFile(std::string_view name, const std::string& value, SettingAc
     LOG(logger, DEBUG, "begin: write %s", path.c_str());
     const mode_t mode = access == SettingAccess::open ? 0644 : 0600;
     FileReplacement file;
-    if (const int error = file.open(path, {.mode = mode, .label = {}}, SETTING_TEMPORARY_MARK))
+    if (const int error = file.open(path, {.mode = mode}, SETTING_TEMPORARY_MARK))
         failWith(error, "Cannot open file " + path + std::string(SETTING_TEMPORARY_MARK));
     if (const int error = file.write(value))
         failWith(error, "Cannot write file " + file.temporaryPath());

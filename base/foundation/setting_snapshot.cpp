@@ -40,7 +40,7 @@ KSetData read(const std::string& path) {
 }
 
 void write(const std::string& path, const KSetData& file) {
-    if (const int error = replaceFile(path, file.data, {.mode = file.mode, .label = {}}))
+    if (const int error = replaceFile(path, file.data, {.mode = file.mode}))
         throwSystemError("Cannot write file " + path, error);
 }
 

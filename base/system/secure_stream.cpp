@@ -26,7 +26,7 @@ secure_ofstream::secure_ofstream(const std::string& path, mode_t mode, WriteMode
 void secureCopyFile(const std::string& source, const std::string& destination) {
     const std::string content = readSecureFile(source);
     const mode_t mode = FileReplacement::attributesOf(source, {}).mode;
-    if (const int error = replaceFile(destination, content, {.mode = mode, .label = {}}))
+    if (const int error = replaceFile(destination, content, {.mode = mode}))
         throwSystemError("Cannot write " + destination, error);
 }
 

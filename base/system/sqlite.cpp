@@ -118,7 +118,7 @@ DB::DB(const std::string& file, int flags) {
 
 void DB::create(const std::string& path, const std::string& schema, mode_t mode) {
     FileReplacement file;
-    if (const int error = file.open(path, {.mode = mode, .label = {}}))
+    if (const int error = file.open(path, {.mode = mode}))
         throw zorv::IOException("Cannot create " + path + ": " + zorv::safeStrerror(error), error);
     DB(file.temporaryPath(), SQLITE_OPEN_READWRITE).exec(schema);
     // What a crashed writer left beside the old file would be applied to the new one.
