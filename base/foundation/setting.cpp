@@ -175,6 +175,15 @@ std::string readSetting(std::string_view name, bool preferSystemDir) {
     return readSettingFile(name, directories.back());
 }
 
+// Of the file that a reader gets; nothing when there is none.
+std::optional<struct stat> statusOf(std::string_view name) {
+    for (const std::string& directory : readingDirs(name, false)) {
+        struct stat status;
+        if (stat(pathOf(name, directory).c_str(), &status) == 0) return status;
+    }
+    return std::nullopt;
+}
+
 std::optional<std::string> currentValue(std::string_view name, const std::string& directory) {
     try {
         return readSettingFile(name, directory);
@@ -349,14 +358,11 @@ void clearSettingCache() {
     ++state().changes;
 }
 
-bool settingExists(std::string_view name) {
-    return Path::exists(pathOf(name, readingDirs(name, false).front()));
-}
+bool settingExists(std::string_view name) { return statusOf(name).has_value(); }
 
 time_t settingModTime(std::string_view name) {
-    struct stat status;
-    const std::string path = pathOf(name, readingDirs(name, false).front());
-    return stat(path.c_str(), &status) == 0 ? status.st_mtime : 0;
+    const auto status = statusOf(name);
+    return status ? status->st_mtime : 0;
 }
 
 bool joined() {

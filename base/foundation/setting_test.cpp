@@ -199,6 +199,7 @@ TEST_F(SettingTest, KnowsWhetherTheHostIsJoined) {
 
 TEST_F(SettingTest, KeepsControllerListsOfOtherUsersApart) {
     write("dc.a", "dc1");
+    write("dc.b", "dc2");
     write("domain", "example.com");
     const std::string own = "/tmp/velmorix-" + std::to_string(OTHER_USER);
     EXPECT_TRUE(holdsForUser(OTHER_USER, [] {
@@ -208,6 +209,9 @@ TEST_F(SettingTest, KeepsControllerListsOfOtherUsersApart) {
         clearSettingCache();
         return sees && loadSetting("domain") == "example.com" && loadSetting("dc.a") == "evil" &&
                (clearSettingCache(), loadSetting("dc.a", false, true) == "dc1");
+    }));
+    EXPECT_TRUE(holdsForUser(OTHER_USER, [] {
+        return loadSetting("dc.b") == "dc2" && settingExists("dc.b") && settingModTime("dc.b") > 0;
     }));
     EXPECT_EQ(readFile(own + "/kset.dc.a"), "evil");
     struct stat status;
