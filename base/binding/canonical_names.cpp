@@ -1,0 +1,99 @@
+#include "base/binding/canonical_names.h"
+
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/text.h"
+#include "base/ldap/errors.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("util.adnames");
+
+// Only whether there is an object matters.
+const AttributeList NO_ATTRIBUTES{"1.1"};
+
+bool isSeparator(std::string_view text, size_t position) {
+    return text[position] == '/' && !DN::isEscaped(text, position);
+}
+
+std::string_view withoutLastSlash(std::string_view text) {
+    if (!text.empty() && isSeparator(text, text.size() - 1)) text.remove_suffix(1);
+    return text;
+}
+
+// Whether there is an object at the DN.
+bool exists(const std::string& dn, Binding& binding) {
+    try {
+        binding.fetch({.dn = dn, .attributes = NO_ATTRIBUTES});
+        return true;
+    } catch (const LDAPException& e) {
+        if (isConnectionFailure(e)) throw;
+        LOG(logger, DEBUG, "Distinguished name %s check failed: %s", dn.c_str(), e.what());
+        return false;
+    }
+}
+
+// The object of that name whose canonical name, without escapes, is the wanted one.
+std::string findObject(const std::string& name, const std::string& wanted, Binding& binding,
+                       const std::string& category) {
+    std::string filter = "(name=" + DN::escapeLDAPString(name) + ")";
+    if (!category.empty())
+        filter = "(&(objectCategory=" + DN::escapeLDAPString(category) + ")" + filter + ")";
+    for (const ADObject& object :
+         binding.search({.filter = filter, .attributes = NO_ATTRIBUTES, .paged = true}))
+        if (equalNoCase(DN::unescapeCanonicalString(DN::canonicalFromDN(object.dn())), wanted))
+            return object.dn();
+    return {};
+}
+
+}  // namespace
+
+CanonicalName parseCanonicalName(std::string_view canonical) {
+    const std::string_view text = withoutLastSlash(canonical);
+    size_t domainEnd = 1, nameStart = text.size();
+    while (domainEnd < text.size() && !isSeparator(text, domainEnd)) ++domainEnd;
+    while (nameStart > domainEnd && !isSeparator(text, nameStart - 1)) --nameStart;
+    CanonicalName parsed{std::string(text.substr(nameStart)),
+                         DN::dnFromDomain(text.substr(0, domainEnd))};
+    LOG(logger, DEBUG, "Canonical name = %s, name = %s, domain = %s",
+        std::string(canonical).c_str(), parsed.name.c_str(), parsed.domain.c_str());
+    return parsed;
+}
+
+std::string dnFromCanonical(const std::string& canonical, Binding& binding,
+                            const std::string& category) {
+    const CanonicalName parsed = parseCanonicalName(canonical);
+    std::string wanted, name;
+    try {
+        wanted = DN::unescapeCanonicalString(withoutLastSlash(canonical));
+        name = DN::unescapeCanonicalString(parsed.name);
+    } catch (const BadDataException& e) {
+        LOG(logger, DEBUG, "Failed to unescape canonical name '%s': %s", canonical.c_str(),
+            e.what());
+        return {};
+    }
+    std::string dn;
+    if (exists(parsed.domain, binding))
+        dn = name.empty() ? parsed.domain : findObject(name, wanted, binding, category);
+    LOG(logger, DEBUG, "Canonical name = %s, distinguished name = %s", canonical.c_str(),
+        dn.c_str());
+    return dn;
+}
+
+std::string dnFromName(const std::string& name, Binding& binding, const std::string& domainDN) {
+    std::string dn = upper(name);
+    const auto contains = [&](const char* type) { return dn.find(type) != std::string::npos; };
+    if (!contains("OU=") && !contains("CN=") && !contains("DC=")) {
+        dn = dnFromCanonical(name, binding);
+    } else {
+        if (!contains("DC=")) dn += "," + domainDN;
+        if (!exists(dn, binding)) dn.clear();
+    }
+    LOG(logger, DEBUG, "name = %s, distinguished name = %s", name.c_str(), dn.c_str());
+    return dn;
+}
+
+}  // namespace zorv
