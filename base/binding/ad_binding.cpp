@@ -100,6 +100,11 @@ ADBinding::State ADBinding::state() const {
     return m_state;
 }
 
+void ADBinding::setState(State state) {
+    const std::lock_guard hold(m_stateMutex);
+    std::swap(m_state, state);
+}
+
 template <class Operation>
 auto ADBinding::run(Access access, const Operation& operation) {
     const Lock hold(m_mutex);
@@ -119,7 +124,8 @@ auto ADBinding::run(Access access, const Operation& operation) {
 }
 
 bool ADBinding::isWritable() const {
-    return getDCInfo(getServer(), Sniff::ifNeeded)->has(DS_WRITABLE);
+    const DCInfoPtr dc = getDCInfo(getServer(), Sniff::ifNeeded);
+    return !dc->up || dc->has(DS_WRITABLE);
 }
 
 ADObject ADBinding::fetch(const FetchRequest& request) {

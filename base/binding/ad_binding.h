@@ -29,7 +29,7 @@ class ADBind : public virtual Binding {
 public:
     // Whether it is one to a global catalog, which has a part of every object in the forest.
     virtual bool getFlags() const = 0;
-    // In upper case. For a global catalog it is the domain that was asked for one.
+    // In upper case.
     virtual std::string getDomain() const = 0;
     virtual std::string getSite() const = 0;
     // The cache that the tickets are in.
@@ -100,7 +100,8 @@ public:
     void makeSDFlagsControl(SDFlags flags);
     SDFlags getSDFlags() const { return m_sdFlags; }
 
-    // Whether the controller takes changes. Throws when its name can't be looked up.
+    // False for a controller that has said that it takes no changes. Throws when its name can't be
+    // looked up.
     bool isWritable() const;
 
     // These connect when there is no connection. Those that write throw LDAPException when the
@@ -119,8 +120,18 @@ public:
 
     void disconnect() override;
 
+    // Makes sure that the connection is one to a controller that takes changes, and that this
+    // thread gets its tickets there too. Throws NotFoundException when there is none, and as
+    // `connect`.
+    void connectToWritable();
+
+    // Removes everything below an object, and then disables its account when told to. What is below
+    // a computer's own entry is removed as that computer, which must be this one.
+    void removeSubtree(const ADObject& top, bool disableTop);
+    void disableAccount(const ADObject& account);
+
 private:
-    // A cache that only the bindings know which use it.
+    // A cache in memory, gone with the last binding that uses it.
     struct OwnCache;
     // Shared by bindings that log on as the same user.
     struct Credentials {
@@ -145,21 +156,21 @@ private:
     ADBinding(const ADTarget& target, Credentials credentials);
 
     State state() const;
-    template <class Change>
-    void changeState(const Change& change) {
-        const std::lock_guard hold(m_stateMutex);
-        change(m_state);
-    }
+    // For whoever holds the binding's lock.
+    void setState(State state);
+    const Service& service() const;
 
     // The steps of `connect`.
     void connectToDomain(Failover failover);
     void connectAndAuthenticate(const ServerEntry& server);
-    // Returns the realm of the controller's domain.
+    // Returns the domain of the controller.
     std::string connectToServer(const ServerEntry& server);
     ADObject fetchRootDse(const std::string& target);
     void kerbAuthenticate(const std::string& realm);
     bool readMixedMode();
     void setControls();
+    // Without the filter that hides what replication conflicts have left.
+    std::vector<std::string> listSubtree(const std::string& dn);
 
     // Does something with the directory, connected.
     template <class Operation>
@@ -179,5 +190,8 @@ private:
     mutable std::mutex m_stateMutex;
     State m_state;
 };
+
+// Whether the server is a controller of the domain.
+bool ServerInDomain(const std::string& server, const std::string& domain);
 
 }  // namespace zorv

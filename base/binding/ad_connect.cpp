@@ -40,7 +40,11 @@ void ADBinding::connect(const std::string& server, const std::string& site, Fail
         setServer(lower(server));
         m_isServerLost = false;
     }
-    if (!site.empty()) changeState([&](State& state) { state.site = site; });
+    if (!site.empty()) {
+        State next = state();
+        next.site = site;
+        setState(next);
+    }
     const Clock::Monotonic start = monotonicNow();
     try {
         connectToDomain(server.empty() ? Failover::yes : failover);
@@ -54,12 +58,18 @@ void ADBinding::connect(const std::string& server, const std::string& site, Fail
 }
 
 void ADBinding::disconnect() {
-    changeState([](State& state) { state.peerAddress.clear(); });
+    const Lock hold(m_mutex);
+    State next = state();
+    next.peerAddress.clear();
+    setState(next);
     LDAPBinding::disconnect();
 }
 
+const Service& ADBinding::service() const {
+    return serviceOf(m_globalCatalog ? ServiceType::gc : ServiceType::ldap);
+}
+
 void ADBinding::connectToDomain(Failover failover) {
-    const Service& service = serviceOf(m_globalCatalog ? ServiceType::gc : ServiceType::ldap);
     const std::string domain = getDomain();
     const std::string preferred = getServer();
     LOG_DIAG(logger, "Attempting connection to %s '%s', server '%s', site '%s'",
@@ -67,10 +77,10 @@ void ADBinding::connectToDomain(Failover failover) {
              getSite().c_str());
 
     ControllerWalk walk(
-        domain, service, [this](const ServerEntry& server) { connectAndAuthenticate(server); },
+        domain, service(), [this](const ServerEntry& server) { connectAndAuthenticate(server); },
         failover);
     const auto attemptPreferred = [&] {
-        return !preferred.empty() && walk.attempt({preferred, service.port});
+        return !preferred.empty() && walk.attempt({preferred, service().port});
     };
     if (!m_isServerLost && attemptPreferred()) return;
     if (failover == Failover::no) walk.fail();
@@ -90,10 +100,10 @@ void ADBinding::connectAndAuthenticate(const ServerEntry& server) {
     if (isMixed && !isLogged.test_and_set())
         LOG(logger, INFO, "Domain %s running in NT mixed mode.  Performance may be degraded",
             getDomain().c_str());
-    changeState([&](State& state) {
-        state.ntMixedDomain = isMixed;
-        state.connectTime = wallSeconds();
-    });
+    State next = state();
+    next.ntMixedDomain = isMixed;
+    next.connectTime = wallSeconds();
+    setState(next);
 }
 
 bool ADBinding::readMixedMode() {
@@ -109,8 +119,8 @@ bool ADBinding::readMixedMode() {
 
 std::string ADBinding::connectToServer(const ServerEntry& server) {
     LOG(logger, DEBUG, "Connecting to %s", hostPortString(server).c_str());
-    const ADObject rootDse =
-        fetchRootDse(whereToFind(server.name) + ":" + std::to_string(server.port));
+    const uint16_t port = server.port ? server.port : service().port;
+    const ADObject rootDse = fetchRootDse(whereToFind(server.name) + ":" + std::to_string(port));
 
     m_defaultNamingContext = rootDse.getString("defaultNamingContext");
     const std::string found = DN::domainFromDN(m_defaultNamingContext);
@@ -123,13 +133,13 @@ std::string ADBinding::connectToServer(const ServerEntry& server) {
     setServer(lower(server.name));
     int socket = -1;
     ldap_get_option(connection("connect").handle(), LDAP_OPT_DESC, &socket);
-    changeState([&](State& state) {
-        if (domain.empty()) state.domain = found;
-        state.dcFunctionality = rootDse.getInt("domainControllerFunctionality", 0);
-        state.domainFunctionality = rootDse.getInt("domainFunctionality", 0);
-        state.forestFunctionality = rootDse.getInt("forestFunctionality", 0);
-        state.peerAddress = getPeerName(socket);
-    });
+    State next = state();
+    if (domain.empty()) next.domain = found;
+    next.dcFunctionality = rootDse.getInt("domainControllerFunctionality", 0);
+    next.domainFunctionality = rootDse.getInt("domainFunctionality", 0);
+    next.forestFunctionality = rootDse.getInt("forestFunctionality", 0);
+    next.peerAddress = getPeerName(socket);
+    setState(next);
     LOG(logger, DEBUG, "Connected root=%s, domain=%s functionality=%d",
         m_defaultNamingContext.c_str(), getDomain().c_str(), getDomainFunctionality());
     LOG(logger, DEBUG, "Address of %s is %s", server.name.c_str(), getPeerAddress().c_str());
@@ -197,6 +207,9 @@ void ADBinding::kerbAuthenticate(const std::string& realm) {
         throw KerberosException(refuse("Kerberos", e), e.rc());
     } catch (const LDAPException& e) {
         throw LDAPException(refuse("LDAP", e), e.rc());
+    } catch (const ZORVException& e) {
+        refuse("other", e);
+        throw;
     }
     record(2700, user, {service});
 }

@@ -1,28 +1,42 @@
 #include <gmock/gmock.h>
 #include <ldap.h>
 
+#include <filesystem>
+
 #include "base/binding/ad_binding.h"
+#include "base/binding/canonical_names.h"
+#include "base/binding/ldap_url.h"
 #include "base/binding/machine_binding.h"
+#include "base/binding/startup.h"
 #include "base/binding/test_live_controller.h"
 #include "base/binding/test_relay.h"
+#include "base/foundation/files.h"
+#include "base/foundation/log_config.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
+#include "base/kerberos/ccache.h"
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/keytab_writer.h"
 #include "base/kerberos/logon.h"
 #include "base/kerberos/machine_credentials.h"
 #include "base/kerberos/test_domain.h"
 #include "base/kerberos/user_ccache.h"
-#include "base/ldap/paged_search.h"
+#include "base/locate/dc_info.h"
 #include "base/locate/network_state.h"
+#include "base/locate/slots.h"
 #include "base/locate/startup.h"
+#include "base/system/security_descriptor.h"
 
 namespace zorv {
 namespace {
 
+using testing::ElementsAre;
+using testing::HasSubstr;
+
 constexpr const char* DC1 = "dc1.corp.test";
 const ADTarget CORP{.domain = "corp.test"};
-const std::string PEOPLE = "OU=People,DC=corp,DC=test";
+const std::string ROOT = "DC=corp,DC=test";
+const std::string PEOPLE = "OU=People," + ROOT;
 
 Shredder password() { return Shredder(getenv("DOMAIN_PASSWORD")); }
 
@@ -107,6 +121,213 @@ TEST_F(BindingInDomain, LogsOnInEveryWayAtEveryLevel) {
         }
     }
     Props().deleteProperty("quorad.ldap.packet.encrypt");
+}
+
+TEST_F(BindingInDomain, ReadsAndWrites) {
+    const BindingPtr binding = administrator();
+    EXPECT_EQ(binding->getDomainFunctionality(), -1);
+    const ADObject folder("OU=Folder," + ROOT);
+    folder["objectClass"] = "organizationalUnit";
+    binding->add(folder);
+    EXPECT_EQ(binding->getServer(), DC1);
+    EXPECT_GE(binding->getDomainFunctionality(), 3);
+    EXPECT_FALSE(binding->isWin2000DomainLevel() || binding->isNTMixedDomain());
+    EXPECT_NEAR(binding->getConnectTime(), wallSeconds(), 10);
+
+    const ADObject contact("CN=Ann,OU=Folder," + ROOT);
+    contact["objectClass"] = "contact";
+    binding->add(contact);
+    contact["mail"] = "ann@corp.test";
+    binding->update(contact, Modification::replaceOrRemove);
+    binding->rename(contact, "Bea");
+    binding->move(ADObject("CN=Bea,OU=Folder," + ROOT), PEOPLE);
+    EXPECT_EQ(binding->children(folder, {}).size(), 0u);
+    const ADObject bea = binding->fetch({.dn = "CN=Bea," + PEOPLE});
+    EXPECT_EQ(bea.getString("mail"), "ann@corp.test");
+    EXPECT_EQ(bea.dn(), "CN=Bea," + PEOPLE);
+    EXPECT_FALSE(bea.guid().isNull());
+
+    // Which parts of the descriptor come is remembered over connections.
+    const auto partsRead = [&] {
+        const ADObject read =
+            binding->fetch({.dn = bea.dn(), .attributes = {"nTSecurityDescriptor"}});
+        const auto descriptor = SecurityDescriptor::parse(read.getString("nTSecurityDescriptor"));
+        return std::pair(!descriptor.getOwner().empty(), descriptor.getDacl().has_value());
+    };
+    EXPECT_EQ(partsRead(), std::pair(false, true));
+    binding->makeSDFlagsControl(SD_OWNER);
+    EXPECT_EQ(partsRead(), std::pair(true, false));
+    binding->disconnect();
+    EXPECT_EQ(binding->getPeerAddress(), "");
+    EXPECT_EQ(partsRead(), std::pair(true, false));
+    binding->remove(bea, TreeDelete::no);
+
+    // A controller that says so takes no changes.
+    DCInfo readOnly = *getDCInfo(DC1, Sniff::never);
+    readOnly.flags &= ~DS_WRITABLE;
+    networkState().UpdateDCInfo(std::make_shared<DCInfo>(readOnly));
+    EXPECT_THROW(binding->remove(folder, TreeDelete::yes), LDAPException);
+    EXPECT_EQ(binding->fetch({.dn = folder.dn()}).getString("ou"), "Folder");
+    networkState().flush();
+    binding->remove(folder, TreeDelete::yes);
+
+    ADObject members("CN=Users,CN=Builtin," + ROOT);
+    binding->getAttributeValues(members, "member", ExtendedDN::strip);
+    EXPECT_GE(members["member"].size(), 1u);
+
+    ADBinding catalog(*binding, true);
+    EXPECT_EQ(catalog.getDomain(), "CORP.TEST");
+    EXPECT_EQ(catalog.search({.filter = "(cn=user0001)"}).size(), 1u);
+    EXPECT_EQ(catalog.getPort(), 3268);
+}
+
+TEST_F(BindingInDomain, TellsWhyItCannotLogOn) {
+    const std::string log = "/tmp/binding.log";
+    ReconfigureLevels({{"logger.destination", log}, {"logger.file.flush.frequency", "1"}});
+    const ADTarget atDC1{.domain = "corp.test", .server = DC1};
+    const struct {
+        const char* name;
+        std::function<void()> logOn;
+        int code;
+        const char* text;
+        const char* event;
+    } cases[] = {
+        {"password", [&] { ADBinding(atDC1, "Administrator", Shredder("wrong")).connect(); }, 1030,
+         "bad password", "2701"},
+        {"user", [&] { ADBinding(atDC1, "nobody", password()).connect(); }, 1001, "unknown user",
+         "2701"},
+        {"cache", [&] { ADBinding(atDC1, "FILE:/tmp/none").connect(); }, KRB5_FCC_NOFILE,
+         "No credentials cache found", ""},
+        {"wrong domain",
+         [&] {
+             ADBinding({.domain = "other.test"}, "ann", password()).connect(DC1, "", Failover::no);
+         },
+         0, "Expected OTHER.TEST, connected to CORP.TEST", ""},
+        {"no domain", [&] { ADBinding({.domain = "none.corp.test"}, "ann", password()).connect(); },
+         LDAP_CONNECT_ERROR,
+         "Cannot resolve LDAP service providers for 'NONE.CORP.TEST'. Check DNS.", ""},
+        {"any domain",
+         [&] {
+             ADBinding({.domain = "$", .server = DC1}, "Administrator@corp.test", password())
+                 .connect();
+         },
+         0, "", "2700"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        writeFile(log, "");
+        int code = 0;
+        std::string text;
+        try {
+            c.logOn();
+        } catch (const ZORVException& e) {
+            code = e.rc();
+            text = e.what();
+        }
+        EXPECT_EQ(code, c.code) << text;
+        EXPECT_THAT(text, HasSubstr(c.text));
+        EXPECT_THAT(readFile(log), HasSubstr(c.event));
+    }
+    // None of this was the controller's fault.
+    EXPECT_TRUE(getDCInfo(DC1, Sniff::never)->up);
+}
+
+TEST_F(BindingInDomain, LogsOnAsTheComputer) {
+    saveSetting("preferred.enctype", "rot13", SettingAccess::open);
+    std::filesystem::remove("/etc/krb5.ccache");
+    const std::string cache = bindWithMachineCredentials();
+    EXPECT_EQ(cache, "FILE:/etc/krb5.ccache");
+    EXPECT_EQ(loadSetting("preferred.enctype"), "aes256-cts-hmac-sha1-96");
+    KerberosContext context;
+    EXPECT_EQ(GetUPN(context, cache), "host1$@CORP.TEST");
+    const time_t start = wallSeconds();
+    EXPECT_NEAR(
+        getMachineCredsToCCache(context, cache, snameToPrincipal(context), std::chrono::hours(2)),
+        start + 3600, 60);
+
+    // Without a ticket-granting ticket it takes the keytab again.
+    KerberosPrincipal host = snameToPrincipal(context);
+    krb5_cc_initialize(context, resolveCCache(context, cache), host);
+    ADBinding binding(CORP, cache);
+    EXPECT_THROW(binding.connect(), KerberosException);
+    binding.setGicCallback(gic_with_keytab_callback);
+    EXPECT_EQ(binding.search({.filter = "(sAMAccountName=host1$)"}).size(), 1u);
+
+    startBinding();
+    EXPECT_THAT(catalogsFromConfigurationSlot()("corp.test", ""), ElementsAre(DC1));
+    EXPECT_THAT(catalogsFromConfigurationSlot()("none.test", ""), ElementsAre());
+}
+
+TEST_F(BindingInDomain, FindsObjectsByCanonicalName) {
+    const BindingPtr binding = administrator();
+    const ADObject slash("OU=a/b," + ROOT);
+    slash["objectClass"] = "organizationalUnit";
+    binding->add(slash);
+    const std::string user = "CN=user0001," + PEOPLE;
+    const struct {
+        const char* name;
+        std::string dn;
+    } cases[] = {
+        {"corp.test", ROOT},
+        {"corp.test/", ROOT},
+        {"Corp.Test/people/User0001", user},
+        {"corp.test/People/user0001/", user},
+        {"corp.test/user0001", ""},
+        {"corp.test/Users/user0001", ""},
+        {"corp.test/a\\/b", "OU=a/b," + ROOT},
+        {"corp.test/bad\\escape", ""},
+        {"none.test/People/user0001", ""},
+        {"cn=user0001,ou=people", "CN=USER0001,OU=PEOPLE," + ROOT},
+        {"cn=user0001,ou=people,dc=corp,dc=test", upper(user)},
+        {"cn=nobody,ou=people", ""},
+        {"dc=corp,dc=test", upper(ROOT)},
+    };
+    for (const auto& c : cases) EXPECT_EQ(dnFromName(c.name, *binding, ROOT), c.dn) << c.name;
+    EXPECT_EQ(dnFromCanonical("corp.test/People/user0001", *binding, "person"), user);
+    EXPECT_EQ(dnFromCanonical("corp.test/People/user0001", *binding, "computer"), "");
+}
+
+TEST_F(BindingInDomain, KnowsTheServersOfAUrl) {
+    saveSetting("domaincontroller", "", SettingAccess::open);
+    saveSetting("forest", "corp.test", SettingAccess::open);
+    saveSetting("globalcatalog", "dc9.corp.test", SettingAccess::open);
+    const struct {
+        const char *url, *server;
+    } cases[] = {
+        {"ldap://", "ldap://dc1.corp.test:389"},
+        {"ldap://Corp.Test", "ldap://dc1.corp.test:389"},
+        {"gc://", "gc://dc9.corp.test"},
+        {"gc://corp.test", "gc://dc9.corp.test"},
+        {"ldap://dc1.corp.test", "ldap://dc1.corp.test"},
+        {"dc1.corp.test", "dc1.corp.test"},
+    };
+    for (const auto& c : cases)
+        EXPECT_THAT(velmorix_url_parse(c.url), ElementsAre(c.server)) << c.url;
+}
+
+TEST_F(BindingInDomain, RemovesWhatIsBelowAnObject) {
+    const BindingPtr binding = administrator();
+    binding->connectToWritable();
+    EXPECT_TRUE(ServerInDomain(DC1, "Corp.Test") && !ServerInDomain(DC1, "other.test") &&
+                !ServerInDomain("", ""));
+    const auto add = [&](const std::string& dn, const char* type) {
+        const ADObject object(dn);
+        object["objectClass"] = type;
+        binding->add(object);
+        return object;
+    };
+    const ADObject folder = add("OU=a," + ROOT, "organizationalUnit");
+    add("CN=b,OU=a," + ROOT, "container");
+    add("CN=longer than its parent,CN=b,OU=a," + ROOT, "container");
+    binding->removeSubtree(folder, false);
+    EXPECT_EQ(binding->search({.base = folder.dn()}).size(), 1u);
+
+    // As the computer itself, whose account is gone after that.
+    const ADObject host = binding->search({.filter = "(sAMAccountName=host1$)"}).front();
+    add("CN=service," + host.dn(), "serviceConnectionPoint");
+    binding->removeSubtree(host, true);
+    EXPECT_EQ(binding->search({.base = host.dn()}).size(), 1u);
+    EXPECT_EQ(binding->fetch({.dn = host.dn()}).getInt("userAccountControl", 0) & 2, 2);
 }
 
 }  // namespace

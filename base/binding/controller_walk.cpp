@@ -15,30 +15,17 @@ namespace {
 
 LogCategory logger("base.bind.ad");
 
-// What a failed attempt says about the next one.
-enum class Verdict {
-    tryOthers,
-    badPassword,
-    // A new account isn't known everywhere yet.
-    unknownUser,
-    // Every controller would say the same: it is about the user, this host or the domain's policy.
-    hopeless,
-};
-
-constexpr struct {
-    krb5_error_code code;
-    Verdict verdict;
-} KERBEROS_VERDICTS[] = {
-    {KRB5KDC_ERR_PREAUTH_FAILED, Verdict::badPassword},
-    {KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN, Verdict::unknownUser},
-    {KRB5KRB_AP_ERR_BAD_INTEGRITY, Verdict::unknownUser},
-    {KRB5KDC_ERR_CLIENT_REVOKED, Verdict::hopeless},
-    {KRB5KDC_ERR_CLIENT_NOTYET, Verdict::hopeless},
-    {KRB5KDC_ERR_KEY_EXP, Verdict::hopeless},
-    {KRB5KDC_ERR_TGT_REVOKED, Verdict::hopeless},
-    {KRB5KRB_AP_ERR_TKT_EXPIRED, Verdict::hopeless},
-    {KRB5KRB_AP_ERR_SKEW, Verdict::hopeless},
-    {KRB5_FCC_NOFILE, Verdict::hopeless},
+// What Kerberos says is about the user or about this host, which is the same everywhere, except for
+// these.
+constexpr krb5_error_code CONTROLLER_ERRORS[] = {
+    KRB5_KDC_UNREACH,
+    KRB5_REALM_CANT_RESOLVE,
+    KRB5KRB_ERR_GENERIC,
+    KRB5KDC_ERR_SVC_UNAVAILABLE,
+    // Its own account is unknown, or has another password than it thinks.
+    KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN,
+    KRB5KRB_AP_ERR_MODIFIED,
+    KRB5KRB_AP_ERR_BADKEYVER,
 };
 
 template <class Exception>
@@ -46,14 +33,18 @@ bool is(const ZORVException& e) {
     return dynamic_cast<const Exception*>(&e) != nullptr;
 }
 
-Verdict verdictOf(const ZORVException& e) {
-    if (is<KerberosException>(e))
-        for (const auto& [code, verdict] : KERBEROS_VERDICTS)
-            if (e.rc() == code) return verdict;
-    const bool isPolicy = is<LDAPException>(e) && e.rc() == LDAP_STRONG_AUTH_REQUIRED;
-    const bool isConfiguration = is<ConfFileException>(e) || is<FipsNonCompliantException>(e);
-    return isPolicy || (isConfiguration && !agentExistsSlot()()) ? Verdict::hopeless
-                                                                 : Verdict::tryOthers;
+bool mayOthersDoBetter(const ZORVException& e) {
+    if (is<KerberosException>(e)) return std::ranges::count(CONTROLLER_ERRORS, e.rc()) > 0;
+    if (is<ConfFileException>(e) || is<FipsNonCompliantException>(e)) return agentExistsSlot()();
+    // That is the domain's policy.
+    return !(is<LDAPException>(e) && e.rc() == LDAP_STRONG_AUTH_REQUIRED);
+}
+
+void throwIfUserIsWrong(const ZORVException& e) {
+    if (!is<KerberosException>(e)) return;
+    if (e.rc() == KRB5KDC_ERR_PREAUTH_FAILED) throw BaseException("bad password", 1030);
+    if (e.rc() == KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN || e.rc() == KRB5KRB_AP_ERR_BAD_INTEGRITY)
+        throw BaseException("unknown user", 1001);
 }
 
 }  // namespace
@@ -76,19 +67,10 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
             logger,
             "connectToServiceInDomain: Failed to connect to %s: %s; tryPreferredServerOnly:%d.",
             hostPortString(server).c_str(), e.what(), m_failover == Failover::no);
-        switch (verdictOf(e)) {
-            case Verdict::badPassword:
-                throw BaseException("bad password", 1030);
-            case Verdict::hopeless:
-                throw;
-            case Verdict::unknownUser:
-                m_isUserUnknown = true;
-                return false;
-            case Verdict::tryOthers:
-                break;
-        }
+        throwIfUserIsWrong(e);
+        // Who names the only one to try may have named the wrong one: that is no failure.
+        if (m_failover == Failover::no || !mayOthersDoBetter(e)) throw;
         reportFailure(server.name);
-        if (m_failover == Failover::no) throw;
         const bool isRefusal = is<KerberosException>(e) && e.rc() != KRB5_KDC_UNREACH &&
                                e.rc() != KRB5_REALM_CANT_RESOLVE;
         if (isRefusal) m_refusal = std::current_exception();
@@ -110,7 +92,6 @@ bool ControllerWalk::attemptLocated(GetDCFlags flags) {
 }
 
 void ControllerWalk::fail() const {
-    if (m_isUserUnknown) throw BaseException("unknown user", 1001);
     if (m_refusal) std::rethrow_exception(m_refusal);
     if (!m_reason.empty()) throw LDAPException("reconnect failed: " + m_reason, LDAP_CONNECT_ERROR);
     if (m_searchFailure) std::rethrow_exception(m_searchFailure);

@@ -22,8 +22,9 @@ public:
 
     ControllerWalk(std::string domain, const Service& service, Connect connect, Failover failover);
 
-    // True when it worked; false also for one that was tried before. Throws when the others would
-    // fail too, or when there shall be no others.
+    // True when it worked; false also for one that was tried before. Throws when the others can do
+    // no better, or when there shall be no others: BaseException 1030 for a wrong password and 1001
+    // for an unknown user, else what `connect` threw.
     bool attempt(const ServerEntry& server);
     // Tries those that a search for the domain's controllers gives.
     bool attemptLocated(GetDCFlags flags);
@@ -38,7 +39,6 @@ private:
     const Failover m_failover;
 
     std::set<std::string> m_tried;
-    bool m_isUserUnknown = false;
     // What Kerberos said, which tells more than a controller that can't be reached.
     std::exception_ptr m_refusal;
     std::string m_reason;

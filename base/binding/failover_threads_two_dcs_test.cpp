@@ -21,8 +21,8 @@ constexpr const char* DC1 = "dc1.corp.test";
 constexpr const char* DC2 = "dc2.corp.test";
 const ADTarget CORP{.domain = "corp.test"};
 
-const SearchRequest USERS{.filter = "(cn=user01*)", .base = "OU=People,DC=corp,DC=test"};
-constexpr size_t USER_COUNT = 100;
+const SearchRequest USERS{.filter = "(cn=user010*)", .base = "OU=People,DC=corp,DC=test"};
+constexpr size_t USER_COUNT = 10;
 
 std::shared_ptr<ADBinding> administrator() {
     return std::make_shared<ADBinding>(CORP, "Administrator", Shredder(getenv("DOMAIN_PASSWORD")));
@@ -73,7 +73,7 @@ TEST_F(FailoverInDomain, FollowsAFailedOperation) {
 
 size_t searchByPages(const std::shared_ptr<ADBinding>& binding) {
     size_t count = 0;
-    for (const auto users = binding->pagedSearch(30, USERS);; users->nextPage()) {
+    for (const auto users = binding->pagedSearch(3, USERS);; users->nextPage()) {
         count += users->objects.size();
         if (users->done) return count;
     }

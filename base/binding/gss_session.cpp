@@ -62,6 +62,8 @@ void GssSession::proceed(std::string_view received, GssBuffer& send) {
     m_context.reset(context);
     check(major, minor);
     m_isEstablished = major == GSS_S_COMPLETE;
+    // The session outlives the tickets.
+    if (m_isEstablished) m_credential.reset();
 }
 
 void GssSession::wrap(std::string_view clear, Protection protection, GssBuffer& packet) const {

@@ -35,11 +35,8 @@ constexpr struct Level {
     {SecurityLayer::signOnly, "Integrity Only", Protection::sign, LAYER_SIGN},
 };
 
-// The layer to use of those that the server offers; 0 when none will do.
-uint8_t chooseLayer(const Level& level, uint8_t offered) {
-    for (const uint8_t layer : {LAYER_SEAL, LAYER_SIGN, LAYER_NONE})
-        if (offered & level.layers & layer) return layer;
-    return 0;
+const Level& levelOf(SecurityLayer security) {
+    return *std::ranges::find(LEVELS, security, &Level::security);
 }
 
 // Sends one message of the logon. The answer must come with the code `expected`.
@@ -72,9 +69,15 @@ std::string exchange(LdapConnection& connection, std::string_view token,
 
 }  // namespace
 
+uint8_t chooseLayer(SecurityLayer security, uint8_t offered) {
+    for (const uint8_t layer : {LAYER_SEAL, LAYER_SIGN, LAYER_NONE})
+        if (offered & levelOf(security).layers & layer) return layer;
+    return 0;
+}
+
 void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::string& service,
                      SecurityLayer security, std::chrono::nanoseconds timeout) {
-    const Level& level = *std::ranges::find(LEVELS, security, &Level::security);
+    const Level& level = levelOf(security);
     auto session = std::make_unique<GssSession>(cache, service, level.protection);
     std::string answer;
     GssBuffer token;
@@ -90,7 +93,7 @@ void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::s
                             LDAP_DECODING_ERROR);
     const uint32_t offer = readUint32BE(token.view().data());
     const uint8_t offered = offer >> 24;
-    const uint8_t layer = chooseLayer(level, offered);
+    const uint8_t layer = chooseLayer(security, offered);
     if (layer == 0)
         throw LDAPException(VS("There's no appropriate security layer (server has -%d; we need - "
                                "%s.",

@@ -4,6 +4,7 @@
 #include <krb5.h>
 
 #include <chrono>
+#include <cstdint>
 #include <string>
 
 #include "base/ldap/ldap_connection.h"
@@ -16,5 +17,9 @@ namespace zorv {
 // `timeout`. Throws LDAPException with the server's code, and KerberosException.
 void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::string& service,
                      SecurityLayer security, std::chrono::nanoseconds timeout);
+
+// Which of the offered layers will do, best first; 0 for none. RFC 4752 counts them as 1 (no
+// protection), 2 (signed) and 4 (sealed), and an offer is a sum.
+uint8_t chooseLayer(SecurityLayer security, uint8_t offered);
 
 }  // namespace zorv

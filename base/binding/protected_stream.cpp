@@ -46,12 +46,12 @@ private:
         return LBER_SBIOD_CTRL_NEXT(layer, option, argument);
     }
     static ber_slen_t read(Sockbuf_IO_Desc* layer, void* to, ber_len_t size) {
-        return self(layer).guard([&](ProtectedStream& stream) {
-            return stream.receive(layer, static_cast<char*>(to), size);
-        });
+        ProtectedStream& stream = self(layer);
+        return stream.guard([&] { return stream.receive(layer, static_cast<char*>(to), size); });
     }
     static ber_slen_t write(Sockbuf_IO_Desc* layer, void* from, ber_len_t size) {
-        return self(layer).guard([&](ProtectedStream& stream) {
+        ProtectedStream& stream = self(layer);
+        return stream.guard([&] {
             return stream.transmit(layer, {static_cast<const char*>(from), size});
         });
     }
@@ -59,7 +59,7 @@ private:
     template <class Transfer>
     ber_slen_t guard(const Transfer& transfer) {
         try {
-            return transfer(*this);
+            return transfer();
         } catch (const std::exception& e) {
             m_connection.setProblem(e.what());
             errno = EIO;

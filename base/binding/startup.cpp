@@ -1,0 +1,48 @@
+#include "base/binding/startup.h"
+
+#include "base/binding/ad_binding.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/machine_credentials.h"
+#include "base/ldap/names.h"
+#include "base/locate/slots.h"
+
+namespace zorv {
+
+static LogCategory logger("network.state");
+
+// Asked as this computer.
+static std::vector<std::string> readCatalogs(const std::string& domain, const std::string& site) {
+    ADBinding binding({.domain = domain, .site = site}, getMachineCCacheName());
+    binding.setGicCallback(gic_with_keytab_callback);
+    const ADObject rootDse = binding.fetch({.attributes = {"configurationNamingContext"}});
+    std::vector<std::string> names;
+    // What a controller does is written below its own entry.
+    for (const ADObject& settings :
+         binding.search({.filter = "(&(objectcategory=ntdsdsa)(options=1))",
+         .base = rootDse["configurationNamingContext"],
+         .attributes = {"1.1"},
+         .paged = true})) {
+        const ADObject server =
+            binding.fetch({.dn = parentDN(settings.dn()), .attributes = {"dNSHostName"}});
+        if (const std::string name = server.getString("dNSHostName"); !name.empty())
+            names.push_back(lower(name));
+    }
+    return names;
+}
+
+void startBinding() {
+    catalogsFromConfigurationSlot().fill([](const std::string& domain, const std::string& site) {
+        try {
+            return readCatalogs(domain, site);
+        } catch (const ZORVException& e) {
+            LOG(logger, WARN,
+                "failed to find any DC with GC service for domain '%s' in site '%s': %s",
+                domain.c_str(), site.c_str(), e.what());
+            return std::vector<std::string>();
+        }
+    });
+}
+
+}  // namespace zorv
