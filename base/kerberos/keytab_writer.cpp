@@ -98,7 +98,9 @@ std::string saltOf(krb5_context context, krb5_principal principal) {
         // The rule must do when no controller answers: the old password is gone already.
         salt = computerSalt(realm, substringBefore(name, "$"));
     } else {
-        checkKerberos(answer.code, "getting the salt of " + name);
+        // An account without AES keys needs no salt.
+        if (answer.code != KRB5KDC_ERR_ETYPE_NOSUPP)
+            checkKerberos(answer.code, "getting the salt of " + name);
         salt = realm + name;
     }
     LOG(logger, DEBUG, "writeKrb5Keytab: Generating Default DES Salt: %s", salt.c_str());

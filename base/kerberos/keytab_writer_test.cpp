@@ -5,11 +5,13 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/slots.h"
 #include "base/kerberos/test_keytab.h"
+#include "base/system/test_peer.h"
 
 namespace zorv {
 namespace {
@@ -141,6 +143,31 @@ TEST_F(WritingKeys, NeedsAControllerForAUsersSalt) {
         writeKrb5Keytab(context, "secret", {.principal = ann, .computerName = "ann", .kvno = 2}),
         KerberosException);
     EXPECT_FALSE(std::filesystem::exists(KEYTAB));
+}
+
+// Controllers refuse the question about an account whose password is older than their AES.
+TEST_F(WritingKeys, WritesTheKeysOfOldAccounts) {
+    const TestPeer kdc(SOCK_STREAM);
+    locateKdcSlot().fill([&](const std::string&, KdcService) {
+        return std::vector<KdcServer>{{"127.0.0.1", static_cast<uint16_t>(kdc.port())}};
+    });
+    const KerberosPrincipal old = parsePrincipal(context, "old@CORP.TEST");
+    krb5_error refusal{};
+    refusal.error = KRB5KDC_ERR_ETYPE_NOSUPP - ERROR_TABLE_BASE_krb5;
+    refusal.server = old;
+    KerberosData message(context);
+    ASSERT_EQ(krb5_mk_error(context, &refusal, message.out()), 0);
+    std::jthread answering([&] {
+        const Descriptor client(kdc.accept());
+        char request[4096];
+        EXPECT_GT(recv(client, request, sizeof request, 0), 0);
+        const uint32_t size = htonl(message->length);
+        send(client, &size, sizeof size, 0);
+        send(client, message->data, message->length, 0);
+    });
+    EXPECT_EQ(
+        writeKrb5Keytab(context, "secret", {.principal = old, .computerName = "old", .kvno = 2}),
+        3u);
 }
 
 TEST_F(WritingKeys, LeavesTheKeytabWhenTheDiskIsFull) {
