@@ -22,6 +22,7 @@
 #include "base/foundation/exception.h"
 #include "base/system/netbuf.h"
 #include "base/system/spawn.h"
+#include "base/system/test_peer.h"
 #include "safe/wait.h"
 
 namespace zorv {
@@ -91,8 +92,8 @@ public:
 
     ScriptedServer(const std::string& address, Script script)
         : m_script(std::move(script)),
-          m_udp(open(address, SOCK_DGRAM)),
-          m_tcp(open(address, SOCK_STREAM)) {
+          m_udp(listenAt(address, 53, SOCK_DGRAM)),
+          m_tcp(listenAt(address, 53, SOCK_STREAM)) {
         if (pipe(m_stop.data()) != 0) throwSystemError("ScriptedServer");
         m_thread = std::thread([this] { serve(); });
     }
@@ -101,26 +102,12 @@ public:
     ~ScriptedServer() {
         close(m_stop[1]);
         m_thread.join();
-        for (const int descriptor : {m_stop[0], m_udp, m_tcp}) close(descriptor);
+        close(m_stop[0]);
     }
 
     unsigned questions() const { return m_questions; }
 
 private:
-    static int open(const std::string& address, int type) {
-        const int descriptor = socket(AF_INET, type | SOCK_CLOEXEC, 0);
-        const int on = 1;
-        setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-        sockaddr_in local{};
-        local.sin_family = AF_INET;
-        local.sin_port = htons(53);
-        local.sin_addr.s_addr = inet_addr(address.c_str());
-        if (bind(descriptor, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
-            (type == SOCK_STREAM && listen(descriptor, 5) != 0))
-            throwSystemError("ScriptedServer at " + address);
-        return descriptor;
-    }
-
     std::vector<std::string> answersTo(std::string_view question, DnsTransport transport) {
         ++m_questions;
         return m_script(question, transport);
@@ -167,8 +154,8 @@ private:
     }
 
     const Script m_script;
-    const int m_udp;
-    const int m_tcp;
+    const Descriptor m_udp;
+    const Descriptor m_tcp;
     std::array<int, 2> m_stop{};
     std::atomic<unsigned> m_questions{0};
     std::thread m_thread;

@@ -16,8 +16,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/foundation/exception.h"
-#include "safe/descriptor.h"
+#include "base/system/test_peer.h"
 
 namespace zorv {
 
@@ -96,20 +95,6 @@ public:
     int connections() const { return m_connections; }
 
 private:
-    static Descriptor listenAt(const std::string& address, uint16_t port, int type) {
-        Descriptor descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
-        const int on = 1;
-        setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-        sockaddr_in local{};
-        local.sin_family = AF_INET;
-        local.sin_port = htons(port);
-        local.sin_addr.s_addr = inet_addr(address.c_str());
-        if (bind(descriptor, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
-            (type == SOCK_STREAM && listen(descriptor, 5) != 0))
-            throwSystemError("ScriptedDirectory at " + address);
-        return descriptor;
-    }
-
     // Takes the first request off what was received; empty while a part of it is missing.
     static std::string takeRequest(std::string& received) {
         const std::string_view bytes = received;

@@ -42,9 +42,7 @@ TEST(UDPBinding, AsksForTheRoot) {
 }
 
 TEST(UDPBinding, ListensToTheServerOnly) {
-    const Descriptor server(socket(AF_INET, SOCK_DGRAM, 0));
-    sockaddr_in address{AF_INET, htons(LDAP_PORT), {inet_addr("127.0.0.1")}, {}};
-    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    const Descriptor server = listenAt("127.0.0.1", LDAP_PORT, SOCK_DGRAM);
     std::thread answering([&] {
         char request[1024];
         sockaddr_in client{};

@@ -62,10 +62,8 @@ TEST_F(DCInfoTest, KnowsRealmsThatHaveOnlyTickets) {
     };
     const std::vector<Descriptor> services = [] {
         std::vector<Descriptor> listeners;
-        for (const uint16_t port : {88, 464}) {
-            listeners.push_back(bindAt("127.0.1.2", port, SOCK_STREAM));
-            listen(listeners.back(), SOMAXCONN);
-        }
+        for (const uint16_t port : {88, 464})
+            listeners.push_back(listenAt("127.0.1.2", port, SOCK_STREAM));
         return listeners;
     }();
     const auto isEu = [](const std::string& domain) { return domain == "eu.corp.test"; };

@@ -49,7 +49,7 @@ TEST_F(SweepTest, FindsOneAmongNineDeadInOneTimeOut) {
     Props().loadText("dc.fast.sweep.pattern: 1\n");
     std::vector<Descriptor> silent;
     for (char name = 'a'; name < 'j'; ++name)
-        silent.push_back(bindAt(addressOf(name), 389, SOCK_DGRAM));
+        silent.push_back(listenAt(addressOf(name), 389, SOCK_DGRAM));
     const TestController alive(addressOf('j'));
     const auto start = monotonicNow();
     EXPECT_EQ(sweep("abcdefghij"), "j");
@@ -89,8 +89,8 @@ TEST_F(SweepTest, LeavesOutWhoIsOfNoUse) {
 }
 
 TEST_F(SweepTest, BelievesOnlyTheControllerItself) {
-    const Descriptor controller = bindAt(addressOf('h'), 389, SOCK_DGRAM);
-    const Descriptor other = bindAt("127.0.2.1", 389, SOCK_DGRAM);
+    const Descriptor controller = listenAt(addressOf('h'), 389, SOCK_DGRAM);
+    const Descriptor other = listenAt("127.0.2.1", 389, SOCK_DGRAM);
     std::atomic<int> sender{other};
     std::jthread answering([&] {
         char request[1000];
@@ -121,7 +121,7 @@ TEST_F(SweepTest, TellsDeadServersFromUnknownNames) {
 
 TEST_F(SweepTest, EndsAtTheDeadline) {
     Props().loadText("dc.fast.sweep.pattern: 20\n");
-    const Descriptor silent = bindAt(addressOf('b'), 389, SOCK_DGRAM);
+    const Descriptor silent = listenAt(addressOf('b'), 389, SOCK_DGRAM);
     const auto start = monotonicNow();
     EXPECT_THAT(SniffList(servers("b"), "corp.test", ServiceType::ldap, GETDC_FLAGS_NONE,
                           Deadline::after(milliseconds(100))),

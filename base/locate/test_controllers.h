@@ -8,25 +8,11 @@
 #include <thread>
 #include <vector>
 
-#include "base/foundation/exception.h"
 #include "base/ldap/test_directory.h"
 #include "base/locate/services.h"
 #include "base/system/netbuf.h"
 
 namespace zorv {
-
-inline Descriptor bindAt(const std::string& address, uint16_t port, int type) {
-    Descriptor descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
-    const int on = 1;
-    setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in local{};
-    local.sin_family = AF_INET;
-    local.sin_port = htons(port);
-    local.sin_addr.s_addr = inet_addr(address.c_str());
-    if (bind(descriptor, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0)
-        throwSystemError("bindAt " + address);
-    return descriptor;
-}
 
 // What a controller says about itself and the host that asks.
 struct PingAnswer {
@@ -71,8 +57,7 @@ public:
         for (const ServiceType service :
              {ServiceType::gc, ServiceType::kdc, ServiceType::kpasswd, ServiceType::smb}) {
             if (service == blocked) continue;
-            m_listeners.push_back(bindAt(address, serviceOf(service).port, SOCK_STREAM));
-            listen(m_listeners.back(), SOMAXCONN);
+            m_listeners.push_back(listenAt(address, serviceOf(service).port, SOCK_STREAM));
         }
         m_thread = std::thread([this] { greet(); });
     }

@@ -1,16 +1,34 @@
-// For tests: a peer on the loopback interface, and how a call to it ended.
+// For tests: peers on the loopback interface, and how a call to them ended.
 #pragma once
 
+#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <string>
 
 #include "base/foundation/exception.h"
 #include "base/system/netaddr.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
+
+// A socket that is known by its address and port.
+inline Descriptor listenAt(const std::string& address, uint16_t port, int type) {
+    Descriptor descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in local{};
+    local.sin_family = AF_INET;
+    local.sin_port = htons(port);
+    local.sin_addr.s_addr = inet_addr(address.c_str());
+    if (bind(descriptor, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
+        (type == SOCK_STREAM && listen(descriptor, SOMAXCONN) != 0))
+        throwSystemError("listenAt " + address);
+    return descriptor;
+}
 
 // A socket on a free port that does nothing by itself.
 class TestPeer final {
