@@ -28,12 +28,12 @@ nanoseconds configuredTimeout() {
 }
 
 // False when this program has no background queue.
-bool renewLater(const std::string& name) {
-    const auto renew = [name] {
+bool renewLater(const DCInfo& dc) {
+    const auto renew = [name = dc.name, domain = dc.domain] {
         LOG(logger, DEBUG, "Async netstate reload for %s", name.c_str());
-        SniffDC(name, {}, configuredTimeout());
+        SniffDC(name, domain, configuredTimeout());
     };
-    return postEvent("netStateQuery:" + name, seconds(0), renew, true, false, "bg-MAIN");
+    return postEvent("netStateQuery:" + dc.name, seconds(0), renew, true, false, "bg-MAIN");
 }
 
 void fill(DCInfo& dc, const SiteInfo& answer) {
@@ -70,8 +70,8 @@ void fillKdcInfo(DCInfo& dc, const std::string& domain, std::string forest) {
 
 DCInfo pingDC(std::string_view name, std::string_view domain, nanoseconds timeout,
               Deadline deadline) {
-    DCInfo dc{.name = lower(name), .pinged = monotonicNow()};
     const std::string asked = lower(domain);
+    DCInfo dc{.name = lower(name), .pinged = monotonicNow(), .domain = asked};
     // Which of its addresses can be reached is about to turn out.
     const HostentPtr host = IntegratedLookup(dc.name, LookupBy::name, RouteCheck::no, deadline);
     if (!host || host->addresses.empty()) {
@@ -131,7 +131,7 @@ DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline) {
         sniff == Sniff::ifNeeded);
     const DCInfoPtr known = networkState().findDC(name);
     if (sniff == Sniff::never || (known && known->up)) return known;
-    return SniffDC(name, {}, configuredTimeout(), deadline);
+    return SniffDC(name, known ? known->domain : std::string(), configuredTimeout(), deadline);
 }
 
 DCInfoPtr internalGetDCInfo(std::string_view name) {
@@ -141,7 +141,7 @@ DCInfoPtr internalGetDCInfo(std::string_view name) {
                                      : Props().getTime(PN::DC_DEAD_CACHE_REFRESH, 's', 60));
     if (monotonicNow() - known->pinged <= lifetime) return known;
     LOG(logger, TRACE, "NST: cache hit expired");
-    return renewLater(known->name) ? known : nullptr;
+    return renewLater(*known) ? known : nullptr;
 }
 
 std::string blockedServicesText(const DCInfo& dc) {

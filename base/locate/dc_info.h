@@ -14,7 +14,8 @@
 namespace zorv {
 
 struct DCInfo {
-    // Whether it answered when it was asked last. If not, all but the first three may be empty.
+    // Whether it answered when it was asked last. If not, all but the first three may be empty,
+    // and the domain is the one that it was asked for.
     bool up = false;
     // As it was asked for, in lower case.
     std::string name{};

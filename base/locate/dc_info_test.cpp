@@ -5,6 +5,7 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
+#include "base/locate/discovery.h"
 #include "base/locate/network_state.h"
 #include "base/locate/probes.h"
 #include "base/locate/slots.h"
@@ -88,6 +89,21 @@ TEST_F(DCInfoTest, KnowsRealmsThatHaveOnlyTickets) {
         c.slot.fill({});
     }
     EXPECT_FALSE(sniff()->up);
+}
+
+TEST_F(DCInfoTest, IsRenewedForTheSameRealm) {
+    ShiftedClock clock;
+    isMitRealmSlot().fill([](const std::string& domain) { return domain == "eu.corp.test"; });
+    const std::string kdc = "dc2.eu.corp.test";
+    EXPECT_TRUE(SniffDC(kdc, "eu.corp.test", seconds(1))->up);
+    const auto queue = getTimeQueue("bg-MAIN", true);
+    clock.advance(seconds(3601));
+    internalGetDCInfo(kdc);
+    queue->runQueue(Deadline::after({}));
+    EXPECT_TRUE(internalGetDCInfo(kdc)->up);
+    reportFailure(kdc);
+    EXPECT_TRUE(getDCInfo(kdc, Sniff::ifNeeded)->up);
+    isMitRealmSlot().fill({});
 }
 
 TEST_F(DCInfoTest, TellsForWhatAControllerIsGood) {
