@@ -3,8 +3,8 @@
 namespace zorv {
 
 Slot<std::string(const std::string&)>& lastKnownAddressSlot() {
-    static auto& slot =
-        *new Slot<std::string(const std::string&)>([](const std::string&) { return ""; });
+    static auto& slot = *new Slot<std::string(const std::string&)>(
+        [](const std::string& server) { return server; });
     return slot;
 }
 

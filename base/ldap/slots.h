@@ -7,8 +7,8 @@
 
 namespace zorv {
 
-// The address at which a controller answered last, as "10.1.2.3". Empty when that isn't known,
-// which is the default: its name is resolved then.
+// The address at which a controller answered last, as "10.1.2.3", or its name when that isn't
+// known, which is the default.
 Slot<std::string(const std::string& server)>& lastKnownAddressSlot();
 
 }  // namespace zorv

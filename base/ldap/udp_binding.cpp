@@ -19,9 +19,8 @@ UDPBinding::UDPBinding(const std::string& server) {
 void UDPBinding::reConnect(Timeout timeout) {
     const std::string server = getServer();
     LOG(logger, DEBUG, "UDPBinding::connectToServer - %s", server.c_str());
-    const std::string address = lastKnownAddressSlot()(server);
     try {
-        connect(address.empty() ? server : address, Transport::udp, Deadline::after(timeout));
+        connect(lastKnownAddressSlot()(server), Transport::udp, Deadline::after(timeout));
     } catch (const ZORVException& e) {
         LOG(logger, WARN, "Unable to connect to domain:, site:, server:%s reason:%s",
             server.c_str(), e.what());

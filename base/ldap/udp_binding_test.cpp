@@ -96,8 +96,7 @@ TEST(UDPBinding, EndsInTime) {
 TEST(UDPBinding, GoesWhereTheServerAnsweredLast) {
     ScriptedDirectory server([](std::string_view, char id) { return rootDse(id, "dc7"); },
                              "127.0.0.7");
-    lastKnownAddressSlot().fill(
-        [](const std::string& name) { return name == "dc7.example.test" ? "127.0.0.7" : ""; });
+    lastKnownAddressSlot().fill([](const std::string&) { return "127.0.0.7"; });
     UDPBinding binding("dc7.example.test");
     EXPECT_EQ(hostNameAt(binding), "dc7");
     EXPECT_EQ(binding.getServer(), "dc7.example.test");

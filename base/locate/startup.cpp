@@ -20,10 +20,7 @@ void startLocating() {
             names.push_back(server.name);
         return names;
     });
-    lastKnownAddressSlot().fill([](const std::string& server) {
-        const DCInfoPtr dc = getDCInfo(server, Sniff::never);
-        return dc && dc->up ? dc->address : "";
-    });
+    lastKnownAddressSlot().fill(whereToFind);
     domainTimeSlot().fill(domainSetTime);
 }
 
