@@ -77,7 +77,8 @@ LiveServers Discovery::GetDomainControllersFromDNS() {
         if (!found.empty()) return found;
     }
     LOG(logger, DEBUG, "NST:GetDCsFromDNS: get DCs in any sites.");
-    if (!addServers("") && m_service == ServiceType::gc) {
+    // Where even DNS is out of reach, this would only take more time.
+    if (!addServers("") && !m_failure && m_service == ServiceType::gc) {
         const std::string site = sites.empty() ? "" : sites.front();
         for (const std::string& name : catalogsFromConfigurationSlot()(m_domain, site)) add(name);
     }
