@@ -1,7 +1,6 @@
 #include "base/foundation/thread.h"
 
 #include <sched.h>
-#include <strings.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -26,12 +25,7 @@ void check(int error) {
     if (error != 0) throwSystemError("OS call failed", error);
 }
 
-bool wantsRealTime() {
-    const std::string value = Props().getProperty("quorad.clients.threads.priority");
-    for (const char* yes : {"true", "yes", "1"})
-        if (strcasecmp(value.c_str(), yes) == 0) return true;
-    return false;
-}
+bool wantsRealTime() { return Props().getBool("quorad.clients.threads.priority", false); }
 
 class Attributes final {
 public:
