@@ -313,6 +313,7 @@ void Properties::setValueList(std::string_view key, const ValueList& items) {
 }
 
 bool Properties::addValueList(std::string_view key, const ValueList& items) {
+    const std::lock_guard hold(m_listChange);
     ValueList all = *getValueList(key);
     all.insert(all.end(), items.begin(), items.end());
     std::ranges::sort(all);
@@ -323,6 +324,7 @@ bool Properties::addValueList(std::string_view key, const ValueList& items) {
 }
 
 bool Properties::delValueList(std::string_view key, const ValueList& items) {
+    const std::lock_guard hold(m_listChange);
     std::unordered_map<std::string_view, size_t> unwanted;
     for (const auto& item : items) ++unwanted[item];
     ValueList rest;

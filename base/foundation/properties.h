@@ -97,6 +97,8 @@ private:
 
     // Held while a file is read or written, so that loads and saves take effect in their order.
     std::mutex m_fileMutex;
+    // Held from reading a list to putting it back, so that two threads can change the same one.
+    std::mutex m_listChange;
     // Guards what follows. Nothing waits under it.
     mutable std::mutex m_propProtect;
     Values m_values;

@@ -52,5 +52,18 @@ TEST(PropertiesThreads, ReadWhileOthersChangeAndReload) {
     for (auto& thread : threads) thread.join();
 }
 
+TEST(PropertiesThreads, AddToTheSameListAtOnce) {
+    constexpr size_t THREADS = 4, ITEMS = 100;
+    Properties properties;
+    std::vector<std::thread> threads;
+    for (size_t thread = 0; thread < THREADS; ++thread)
+        threads.emplace_back([&, thread] {
+            for (size_t i = 0; i < ITEMS; ++i)
+                properties.addValueList("list", {std::to_string(thread * ITEMS + i)});
+        });
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(properties.getValueList("list")->size(), THREADS * ITEMS);
+}
+
 }  // namespace
 }  // namespace zorv
