@@ -402,10 +402,10 @@ void Properties::readEntries(std::string_view text, References references, bool 
             m_values.swap(values);
             m_changed.clear();
         } else {
-            for (auto& [key, value] : values) {
-                m_values.insert_or_assign(key, std::move(value));
-                m_changed.erase(key);
-            }
+            for (const auto& [key, value] : values) m_changed.erase(key);
+            m_values.merge(values);
+            // Left are those that had another value.
+            for (auto& [key, value] : values) m_values.find(key)->second = std::move(value);
         }
         m_references = references;
         m_loaded = true;
