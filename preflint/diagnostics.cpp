@@ -10,12 +10,14 @@
 namespace preflint {
 namespace {
 
-int indentLevel = 0;
+thread_local int indentLevel = 0;
+// Where the thread's diagnostics are kept, if they are.
+thread_local std::string* kept = nullptr;
 // Null when the log can't be written.
 FILE* stream = stderr;
 
 void write(const char* format, va_list arguments) {
-    if (stream) fputs(visibleText(zorv::formatList(format, arguments)).c_str(), stream);
+    tellAgain(visibleText(zorv::formatList(format, arguments)));
 }
 
 }  // namespace
@@ -38,6 +40,17 @@ void diagMore(const char* format, ...) {
 Indentation::Indentation(int more) : m_before(indentLevel) { change(more); }
 Indentation::~Indentation() { indentLevel = m_before; }
 void Indentation::change(int more) { indentLevel = std::max(indentLevel + more, 0); }
+int Indentation::current() { return indentLevel; }
+
+KeptDiagnostics::KeptDiagnostics() : m_before(std::exchange(kept, &m_text)) {}
+KeptDiagnostics::~KeptDiagnostics() { kept = m_before; }
+
+void tellAgain(const std::string& text) {
+    if (kept)
+        *kept += text;
+    else if (stream)
+        fputs(text.c_str(), stream);
+}
 
 void openDiagnosticsLog(const std::string& path) { stream = fopen(path.c_str(), "we"); }
 

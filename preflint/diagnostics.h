@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
 namespace preflint {
 
@@ -11,7 +12,8 @@ void diagLine(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // Goes on in the line.
 void diagMore(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Where lines begin. A nested step makes one of these and all is as before at its end.
+// Where lines of this thread begin. A nested step makes one of these and all is as before at its
+// end.
 class Indentation final {
 public:
     static constexpr int STEP = 4;
@@ -23,10 +25,27 @@ public:
 
     // For this nested step.
     static void change(int more);
+    static int current();
 
 private:
     const int m_before;
 };
+
+// Keeps what this thread tells, for `tellAgain`: work that runs ahead is told of in its turn.
+class KeptDiagnostics final {
+public:
+    KeptDiagnostics();
+    KeptDiagnostics(const KeptDiagnostics&) = delete;
+    KeptDiagnostics& operator=(const KeptDiagnostics&) = delete;
+    ~KeptDiagnostics();
+
+    std::string take() { return std::exchange(m_text, {}); }
+
+private:
+    std::string m_text;
+    std::string* const m_before;
+};
+void tellAgain(const std::string& kept);
 
 // From now on diagnostics go to this file, and no longer to standard error.
 void openDiagnosticsLog(const std::string& path);

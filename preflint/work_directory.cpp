@@ -15,6 +15,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/text.h"
 #include "preflint/settings.h"
+#include "preflint/signals_blocked.h"
 #include "preflint/startup_failure.h"
 #include "safe/descriptor.h"
 #include "safe/host.h"
@@ -38,21 +39,6 @@ volatile pid_t runningGroup = 0;
 constexpr int DEADLY_SIGNALS[] = {SIGHUP,  SIGINT,  SIGQUIT, SIGTERM, SIGPIPE,   SIGALRM,
                                   SIGUSR1, SIGUSR2, SIGXCPU, SIGXFSZ, SIGVTALRM, SIGPROF,
                                   SIGABRT, SIGSEGV, SIGBUS,  SIGFPE,  SIGILL,    SIGSYS};
-
-class SignalsBlocked final {
-public:
-    SignalsBlocked() {
-        sigset_t all;
-        sigfillset(&all);
-        sigprocmask(SIG_SETMASK, &all, &m_before);
-    }
-    SignalsBlocked(const SignalsBlocked&) = delete;
-    SignalsBlocked& operator=(const SignalsBlocked&) = delete;
-    ~SignalsBlocked() { sigprocmask(SIG_SETMASK, &m_before, nullptr); }
-
-private:
-    sigset_t m_before;
-};
 
 // Only async-signal-safe calls from here to `endBySignal`, hence another program to do the work.
 
