@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <ctime>
 #include <map>
 #include <string>
 #include <vector>
@@ -28,7 +27,6 @@ struct DcRecord {
     // As its root DSE names it, in lower case; empty until that was read.
     std::string reportedDomain;
     std::vector<std::string> addresses;
-    time_t ntpTime = 0;
     // By address.
     std::map<std::string, std::vector<PortProbeResult>> probeResults;
     DcStatus status = DcStatus::Unprobed;

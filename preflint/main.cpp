@@ -10,6 +10,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
+#include "base/locate/startup.h"
 #include "preflint/ad_group.h"
 #include "preflint/diagnostics.h"
 #include "preflint/net_group.h"
@@ -116,6 +117,7 @@ int precheckMain(int argc, char** argv) {
 
     const WorkDirectory directory;
     moveDataDirectory(run.workDirectory + "preflint_var/");
+    startLocating();
     initKerberos();
     run.domainControllers[run.domain] = {};
     writePayload();

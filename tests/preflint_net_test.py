@@ -4,12 +4,13 @@
 import concurrent.futures
 import os
 import pathlib
-import re
 import socket
 import subprocess
 import threading
 import time
 import unittest
+
+from preflint_report import read_report
 
 PREFLINT = os.environ["BUILD"] + "/preflint/preflint"
 FOLDER = pathlib.Path("/tmp/named")
@@ -93,12 +94,7 @@ def run(servers, *arguments):
         ["unshare", "-m", "sh", "-c", 'mount --bind "$0" /etc/resolv.conf && exec "$@"',
          configuration, PREFLINT, "-t", "net", "corp.test", *arguments],
         stdout=subprocess.PIPE, text=True)
-    tests = []
-    for line in done.stdout.splitlines():
-        if line.startswith("         : "):
-            tests[-1][2].append(line[11:])
-        elif found := re.match(r"(\w+) +: .*: (\w+)$", line):
-            tests.append((found[1], found[2], []))
+    tests = [(name, verdict, lines) for name, _, verdict, lines in read_report(done.stdout)]
     return done.returncode, tests
 
 

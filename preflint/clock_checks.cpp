@@ -1,0 +1,126 @@
+#include "preflint/clock_checks.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+#include "base/dns/sntp.h"
+#include "base/foundation/exception.h"
+#include "preflint/diagnostics.h"
+#include "preflint/probes.h"
+#include "preflint/settings.h"
+#include "preflint/test.h"
+#include "safe/clock.h"
+
+namespace preflint {
+namespace {
+
+// The name's look-up included.
+constexpr std::chrono::seconds TIMEOUT{10};
+
+struct Times {
+    time_t here;
+    time_t there;
+};
+
+Times askForTime(const std::string& host) {
+    const time_t there = getNtpTime(host, Deadline::after(TIMEOUT));
+    return {wallSeconds(), there};
+}
+
+ClockReading readClock(const std::string& host) {
+    try {
+        const Times times = askForTime(host);
+        return {times.there - times.here};
+    } catch (const std::exception& e) {
+        return {0, e.what()};
+    }
+}
+
+}  // namespace
+
+void checkClock() {
+    const Indentation deeper;
+    Test test("TIME", "Check clock synchronization");
+    if (settings().skipNtp) {
+        test.addComments({"NTP test is skipped."});
+        return;
+    }
+    const std::string& host = settings().selectedDc->hostName;
+    spinnerStep();
+    Times times{};
+    try {
+        times = askForTime(host);
+    } catch (const std::exception&) {
+        test.fail();
+        test.comment("We re-queried %s for the time, and it did not answer.", host.c_str());
+        return;
+    }
+    constexpr time_t TOLERANCE = 60;
+    if (std::abs(times.there - times.here) <= TOLERANCE) return;
+    if (isNtpdRunning())
+        test.fail({"This system seems to be running NTP but its clock does not", "agree with AD."});
+    else
+        test.note({"This system's clock will be synchronized with AD when you join."});
+    test.comment("This system thinks the time is %s,", formatTime(times.here).c_str());
+    test.comment("AD thinks the time is %s.", formatTime(times.there).c_str());
+}
+
+DcClocks beginReadingClocks() {
+    const PrecheckSettings& run = settings();
+    const DcList& controllers = run.domainControllers.at(run.domain);
+    DcClocks clocks;
+    if (controllers.size() >= static_cast<size_t>(run.dcLimit)) return clocks;
+    for (const auto& [host, dc] : controllers)
+        clocks.push_back(
+            {host, Background<ClockReading>([host = host] { return readClock(host); })});
+    return clocks;
+}
+
+void checkDcClocks(const DcClocks& clocks) {
+    if (clocks.empty()) return;
+    Test test("ADSYNC", "Check domains all synchronized");
+    diagLine("\n");
+    diagLine("compare the clocks on all domains to see if they are all synchronized.\n");
+    struct Offset {
+        time_t seconds;
+        std::string host;
+    };
+    std::vector<Offset> offsets;
+    for (const DcClock& clock : clocks) {
+        const ClockReading& reading = clock.reading.get();
+        if (reading.failure.empty())
+            offsets.push_back({reading.offset, clock.host});
+        else
+            diagLine("    couldnt get clock of domain %s: %s\n", clock.host.c_str(),
+                     reading.failure.c_str());
+    }
+
+    if (!offsets.empty()) {
+        // The first one of several.
+        const Offset& fastest = *std::ranges::max_element(offsets, {}, &Offset::seconds);
+        const Offset& slowest = *std::ranges::min_element(offsets, {}, &Offset::seconds);
+        const time_t spread = fastest.seconds - slowest.seconds;
+        if (spread > 60)
+            test.fail({"The DCs are NOT all synchronized.",
+                       "The difference between DCs is more than one minute."});
+        else if (spread > 5)
+            test.warn({"The difference between DCs is more than 5 seconds."});
+        if (spread > 5) {
+            diagLine(
+                "    The fastest domain is %s, the slowest domain is %s and the difference between "
+                "them is %lld seconds\n",
+                fastest.host.c_str(), slowest.host.c_str(), static_cast<long long>(spread));
+            return;
+        }
+    }
+    if (offsets.size() < clocks.size())
+        test.warn({"One or more DCs failed to respond correctly. Either:", "  a) the DC is offline",
+                   "  b) a firewall is preventing access to a DC"});
+    if (offsets.size() < 2) return;
+    diagLine("    Domain\n");
+    for (const Offset& offset : offsets) diagLine("%10s%s\n", "", offset.host.c_str());
+    diagLine("    are synchronized. (The difference between them is less than 5 seconds.)\n");
+}
+
+}  // namespace preflint

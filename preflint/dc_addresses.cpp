@@ -1,0 +1,81 @@
+#include "preflint/dc_addresses.h"
+
+#include <chrono>
+#include <optional>
+
+#include "base/dns/lookup.h"
+#include "base/foundation/exception.h"
+#include "preflint/diagnostics.h"
+#include "preflint/dns_checks.h"
+#include "preflint/settings.h"
+#include "preflint/test.h"
+
+namespace preflint {
+namespace {
+
+using Addresses = std::vector<std::string>;
+
+// Nothing when the server that look-ups go to didn't say; none when the name has no address.
+std::optional<Addresses> askDns(const std::string& name, const std::string& whom) {
+    spinnerStep();
+    NSLooker& server = *settings().dnsUdpLooker;
+    std::string reason;
+    try {
+        if (const HostentPtr host = server.lookup(name, true)) return host->addresses;
+        reason = server.status() == NSLooker::NO_SUCH_NAME
+                     ? "no such name"
+                     : "response code " + std::to_string(server.status());
+    } catch (const std::exception& e) {
+        reason = e.what();
+    }
+    diagLine("error during lookup %s via %s\n", reason.c_str(), whom.c_str());
+    return std::nullopt;
+}
+
+Addresses findInDns(const std::string& name) {
+    if (settings().dnsUdpLooker) {
+        const auto addresses = askDns(name, "preferred DNS server");
+        if (addresses && !addresses->empty()) return *addresses;
+        if (addresses) diagLine("DC lookup failed via preferred DNS server\n");
+    }
+    for (const DnsServerRecord& server : settings().backupDnsServers) {
+        useDnsServer(server);
+        if (const auto addresses = askDns(name, "candidate DNS server " + server.address))
+            return *addresses;
+    }
+    return {};
+}
+
+// As the option -s was checked.
+Addresses findByAnyMeans(const std::string& name) {
+    constexpr std::chrono::seconds TIMEOUT{10};
+    try {
+        const HostentPtr host =
+            IntegratedLookup(name, LookupBy::name, RouteCheck::no, Deadline::after(TIMEOUT));
+        if (host) return host->addresses;
+    } catch (const ZORVException& e) {
+        diagLine("error during lookup %s\n", e.what());
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string resolveDcAddresses(DcRecord& dc) {
+    KeptDiagnostics diagnostics;
+    dc.addresses = findInDns(dc.hostName);
+    if (dc.addresses.empty()) dc.addresses = findByAnyMeans(dc.hostName);
+    return diagnostics.take();
+}
+
+void reportDcAddresses(DcRecord& dc, const std::string& diagnostics) {
+    Test test("DADIR", "DNS lookup of DC " + dc.hostName);
+    tellAgain(diagnostics);
+    if (!dc.addresses.empty()) return;
+    test.warn();
+    test.comment("Cannot resolve the IP address for %s.", dc.hostName.c_str());
+    diagLine("dns lookup failed\n");
+    dc.status = DcStatus::Unusable;
+}
+
+}  // namespace preflint
