@@ -66,8 +66,8 @@ struct PrecheckSettings {
     // The next ones to try.
     std::vector<DnsServerRecord> backupDnsServers;
 
-    // What the ad group finds. The controllers by domain, in lower case; the global catalogs of the
-    // forest are under "*".
+    // What the ad group finds. The controllers by domain; the forest's global catalogs are under
+    // "*".
     std::map<std::string, DcList> domainControllers;
     std::string forestName;
     std::string siteName;
