@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <signal.h>
-#include <strings.h>
 #include <sys/socket.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -16,6 +15,7 @@
 
 #include "safe/clock.h"
 #include "safe/secure_open.h"
+#include "safe/text.h"
 #include "safe/unix_socket.h"
 
 struct CLogData {
@@ -142,13 +142,9 @@ const char* CLogErr2Str(int status) {
 }
 
 CLogLevel CLogLevelFromName(std::string_view name) {
-    if (name.size() == 4 && strncasecmp(name.data(), "WARN", 4) == 0) return CLOG_LEVEL_WARNING;
-    for (int level = CLOG_LEVEL_TRACE; level <= CLOG_LEVEL_ERROR; ++level) {
-        const std::string_view known = LEVELS[level].name;
-        if (name.size() == known.size() &&
-            strncasecmp(name.data(), known.data(), known.size()) == 0)
-            return static_cast<CLogLevel>(level);
-    }
+    if (SafeEqualNoCase(name, "WARN")) return CLOG_LEVEL_WARNING;
+    for (int level = CLOG_LEVEL_TRACE; level <= CLOG_LEVEL_ERROR; ++level)
+        if (SafeEqualNoCase(name, LEVELS[level].name)) return static_cast<CLogLevel>(level);
     return CLOG_LEVEL_INFO;
 }
 

@@ -8,11 +8,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <clocale>
 #include <fstream>
 #include <functional>
 
 #include "client/properties.h"
 #include "client/properties2.h"
+#include "client/session.h"
 #include "client/value_text.h"
 
 using testing::ElementsAre;
@@ -205,6 +207,24 @@ TEST(Configuration, ReadsNumbersTimesAndFlags) {
         EXPECT_FALSE(agent.flag("no", true));
         EXPECT_FALSE(audit.getBool("no", true));
     }
+}
+
+// Programs that look users up have whatever locale they like. In Turkish "I" is not the capital of
+// "i"; the real locale takes seconds to make.
+TEST(Configuration, MeansTheSameInEveryLocale) {
+    writeFile("/tmp/letters",
+              "LC_CTYPE\nupper <U0041>;<U0049>\nlower <U0061>;<U0069>\n"
+              "toupper (<U0061>,<U0041>)\ntolower (<U0041>,<U0061>)\nEND LC_CTYPE\n");
+    // It warns that the other categories are missing, and fails then.
+    EXPECT_NE(system("localedef -c -i /tmp/letters /tmp/odd >/tmp/warnings 2>&1"), -1);
+    setenv("LOCPATH", "/tmp", 1);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "odd"));
+    ASSERT_NE(tolower('I'), 'i');
+    CProperties2 audit;
+    audit.loadFromText("USER.IGNORE: x");
+    EXPECT_EQ(audit.getProperty("user.ignore"), "x");
+    EXPECT_EQ(SignStringToSignSetting("REQUIRED"), SKEIN2_MSG_SIGNING_REQUIRED);
+    setlocale(LC_CTYPE, "C");
 }
 
 TEST(Configuration, ReadsListsFromFiles) {

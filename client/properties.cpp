@@ -1,7 +1,5 @@
 #include "client/properties.h"
 
-#include <strings.h>
-
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -362,9 +360,9 @@ bool CProperties::GetPropertyBool(std::string_view key, bool otherwise, CPropsSt
     const std::optional<std::string> text = GetProperty(key, status);
     if (!text) return otherwise;
     for (const char* word : {"true", "yes", "y", "1"})
-        if (strcasecmp(text->c_str(), word) == 0) return true;
+        if (SafeEqualNoCase(*text, word)) return true;
     for (const char* word : {"false", "no", "n", "0"})
-        if (strcasecmp(text->c_str(), word) == 0) return false;
+        if (SafeEqualNoCase(*text, word)) return false;
     return otherwise;
 }
 

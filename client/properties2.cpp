@@ -1,7 +1,6 @@
 #include "client/properties2.h"
 
 #include <fcntl.h>
-#include <strings.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -23,10 +22,6 @@
 namespace {
 
 enum TraceLevel { TRACE_ERROR = 1, TRACE_WARNING = 2, TRACE_NOTICE = 4, TRACE_CALL = 5 };
-
-bool equalNoCase(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 bool isComment(std::string_view line) { return line.starts_with('#') || line.starts_with('!'); }
 
@@ -277,7 +272,7 @@ void CProperties2::trace(int level, const char* operation,
 
 const CProperties2::Property* CProperties2::find(std::string_view name) const {
     const auto property = std::ranges::find_if(
-        m_properties, [&](const Property& p) { return equalNoCase(p.name, name); });
+        m_properties, [&](const Property& p) { return SafeEqualNoCase(p.name, name); });
     return property == m_properties.end() ? nullptr : &*property;
 }
 
@@ -410,9 +405,9 @@ uint32_t CProperties2::getUInt(std::string_view name, uint32_t otherwise) const 
 bool CProperties2::getBool(std::string_view name, bool otherwise) const {
     const std::string_view text = getPropertyWithDefault(name, "");
     for (const std::string_view word : {"true", "yes", "1"})
-        if (equalNoCase(text, word)) return true;
+        if (SafeEqualNoCase(text, word)) return true;
     for (const std::string_view word : {"false", "no", "0"})
-        if (equalNoCase(text, word)) return false;
+        if (SafeEqualNoCase(text, word)) return false;
     return otherwise;
 }
 
@@ -533,13 +528,14 @@ int CProperties2::setValueList(std::string_view name, const std::vector<std::str
 
 bool CProperties2::deleteProperty(std::string_view name) {
     return std::erase_if(m_properties, [&](const Property& property) {
-               return equalNoCase(property.name, name);
+               return SafeEqualNoCase(property.name, name);
            }) > 0;
 }
 
 bool CProperties2::delPropertySet(std::string_view prefix) {
     return std::erase_if(m_properties, [&](const Property& property) {
-               return equalNoCase(std::string_view(property.name).substr(0, prefix.size()), prefix);
+               return SafeEqualNoCase(std::string_view(property.name).substr(0, prefix.size()),
+                                      prefix);
            }) > 0;
 }
 

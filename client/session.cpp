@@ -1,6 +1,5 @@
 #include "client/session.h"
 
-#include <strings.h>
 #include <sys/random.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -10,6 +9,7 @@
 #include <new>
 
 #include "client/protocol.h"
+#include "safe/text.h"
 #include "safe/unix_socket.h"
 
 struct SessionClientData {
@@ -233,12 +233,9 @@ const char* SessionErr2Str(int status) {
 }
 
 Skein2MsgSignSetting SignStringToSignSetting(std::string_view text) {
-    const auto is = [&](std::string_view word) {
-        return text.size() == word.size() &&
-               strncasecmp(text.data(), word.data(), word.size()) == 0;
-    };
-    if (is("required")) return SKEIN2_MSG_SIGNING_REQUIRED;
-    return is("allowed") ? SKEIN2_MSG_SIGNING_ALLOWED : SKEIN2_MSG_SIGNING_DISABLED;
+    if (SafeEqualNoCase(text, "required")) return SKEIN2_MSG_SIGNING_REQUIRED;
+    return SafeEqualNoCase(text, "allowed") ? SKEIN2_MSG_SIGNING_ALLOWED
+                                            : SKEIN2_MSG_SIGNING_DISABLED;
 }
 
 void SessionClientClose::operator()(SessionClientData* session) const { delete session; }

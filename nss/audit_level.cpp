@@ -1,6 +1,5 @@
 #include "nss/audit_level.h"
 
-#include <algorithm>
 #include <charconv>
 
 #include "safe/text.h"
@@ -27,7 +26,6 @@ std::optional<AuditLevel> VSXStringToAuditLevel(std::string_view text) {
     if (!text.empty() && IsDigitChar(text.front()))
         return VSXAuditLevelValueDeprecatedFromString(text);
     for (int level = audit_if_possible; level <= use_sysrights; ++level)
-        if (std::ranges::equal(text, std::string_view(NAMES[level]), {}, SafeToLower))
-            return static_cast<AuditLevel>(level);
+        if (SafeEqualNoCase(text, NAMES[level])) return static_cast<AuditLevel>(level);
     return std::nullopt;
 }

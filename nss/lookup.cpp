@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "nss/audit_decision.h"
@@ -71,8 +70,7 @@ bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile
         name = name.substr(0, name.rfind('@'));
         return name.substr(name.find_last_of("+/\\") + 1);
     };
-    return !user.name.empty() && std::ranges::equal(accountOf(request.name), accountOf(user.name),
-                                                    {}, SafeToLower, SafeToLower);
+    return !user.name.empty() && SafeEqualNoCase(accountOf(request.name), accountOf(user.name));
 }
 
 // Returns 0, a SessionStatus, or -1.

@@ -12,7 +12,7 @@ constexpr const char* UNIT = "../../lib/vsxfw//sx_auditlevel";
 int stringToUserType(std::string_view text) {
     constexpr std::string_view TYPES[] = {"localuser", "aduser"};
     for (int type = 1; type <= 2; ++type)
-        if (std::ranges::equal(text, TYPES[type - 1], {}, SafeToLower)) return type;
+        if (SafeEqualNoCase(text, TYPES[type - 1])) return type;
     return 0;
 }
 

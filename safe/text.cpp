@@ -1,5 +1,6 @@
 #include "safe/text.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -69,4 +70,8 @@ int IsDigitStr(const char* text) {
     for (; *text; ++text)
         if (!IsDigitChar(*text)) return 0;
     return 1;
+}
+
+bool SafeEqualNoCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, SafeToLower, SafeToLower);
 }

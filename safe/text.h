@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 // Position of the first `character` among the first `size` - 1 ones, the terminator included; -1.
 int SafeStrnChr(const char* text, size_t size, int character);
@@ -31,3 +32,4 @@ int IsXdigitChar(int c);
 int SafeToUpper(int c);
 int SafeToLower(int c);
 int IsDigitStr(const char* text);
+bool SafeEqualNoCase(std::string_view a, std::string_view b);
