@@ -61,6 +61,10 @@ Descriptor openDirectory(const std::string& path) {
 
 }  // namespace
 
+BTreeFile::LockedDirectory::~LockedDirectory() {
+    if (descriptor >= 0) flock(descriptor, LOCK_UN);
+}
+
 BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions) {
     const std::string call = VS("dbopen(%s, %x)", path.c_str(), openFlags(mode));
     const auto require = [&](bool done) {
@@ -79,9 +83,9 @@ BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions) {
 
     require(mode != Mode::read || !isMissing());
     require(mkdir(log.c_str(), 0700) == 0 || errno == EEXIST);
-    m_log = openDirectory(log);
-    require(m_log >= 0);
-    if (flock(m_log, LOCK_EX | LOCK_NB) != 0)
+    m_log.descriptor = openDirectory(log);
+    require(m_log.descriptor >= 0);
+    if (flock(m_log.descriptor, LOCK_EX | LOCK_NB) != 0)
         throw IOException(call + ": in use by another process", EBUSY);
 
     const bool fresh = mode == Mode::truncate || isMissing();
@@ -95,7 +99,7 @@ BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions) {
     if (fresh) {
         check(checkpoint());
         // From here on a missing file means a new store, even after a power cut.
-        require(fsync(m_log) == 0 && fsync(openDirectory(log + "/..")) == 0);
+        require(fsync(m_log.descriptor) == 0 && fsync(openDirectory(log + "/..")) == 0);
     }
 }
 

@@ -49,8 +49,15 @@ private:
     int openEnvironment(const std::string& directory);
     int openTree(const std::string& name, Mode mode, mode_t permissions);
 
-    // The log's directory, locked against other processes.
-    Descriptor m_log;
+    // Keeps other processes out. Children that are just being started hold the descriptor too, so
+    // closing it would not be enough to let the file go.
+    struct LockedDirectory {
+        Descriptor descriptor;
+        ~LockedDirectory();
+    };
+
+    // The log's.
+    LockedDirectory m_log;
     // Why the library gave up. It tells only once.
     int m_breakdown = 0;
     std::unique_ptr<DB_ENV, Close> m_environment;

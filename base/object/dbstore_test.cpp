@@ -202,6 +202,19 @@ TEST_F(Store, BelongsToOneProcess) {
     EXPECT_EQ(status, 0);
 }
 
+// Programs that are being started have all descriptors for a moment.
+TEST_F(Store, OpensAgainWhileAChildStarts) {
+    const pid_t child = fork();
+    if (child == 0) {
+        pause();
+        _exit(0);
+    }
+    store.close();
+    EXPECT_NO_THROW(store.open(path, Mode::write));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST_F(Store, DamageIsNeverTakenForEmptiness) {
     fill(2000);
     store.close();
