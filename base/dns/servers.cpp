@@ -346,14 +346,14 @@ std::string sweep(SweepDepth depth, Deadline deadline) {
     if (const auto found = joinSweep(all, deadline)) return *found;
     const SweepEnd end(all);
 
-    const SweepList now = fillServerList();
-    const std::string chosen =
-        probeServers(now.servers, depth, serversPerPass(now.sweepsBefore), deadline);
+    std::string chosen;
     bool changed;
-    {
+    for (;;) {
+        const SweepList now = fillServerList();
+        chosen = probeServers(now.servers, depth, serversPerPass(now.sweepsBefore), deadline);
         const std::lock_guard hold(all.mutex);
         // The list was replaced meanwhile, and this says nothing about the new one.
-        if (now.generation != all.generation) return chosen;
+        if (now.generation != all.generation) continue;
         all.swept = true;
         all.lastSweep = monotonicNow();
         all.lastSweepShown = wallSeconds();
@@ -362,6 +362,7 @@ std::string sweep(SweepDepth depth, Deadline deadline) {
         ++(chosen.empty() ? all.sweeps.failed : all.sweeps.okay);
         if (depth == SweepDepth::deep) sortBySpeed(all.servers);
         changed = setFavorite(all, chosen);
+        break;
     }
     DnsAlive(!chosen.empty());
     if (chosen.empty()) {

@@ -50,6 +50,19 @@ TEST(ServersThreads, ShareOneSweep) {
     EXPECT_THAT(dnsServersStateText(), HasSubstr("Total Sweeps:  1\n"));
 }
 
+TEST(ServersThreads, SweepAlsoTheListThatComesMeanwhile) {
+    Props().loadText("dns.servers: 127.0.0.2\ndns.sweep.pattern: u1\n");
+    const ScriptedServer silent("127.0.0.2", silence);
+    const ScriptedServer server("127.0.0.3", answer);
+    flushDnsServers();
+    const std::jthread changes([] {
+        std::this_thread::sleep_for(100ms);
+        Props().loadText("dns.servers: 127.0.0.3\n");
+        flushDnsServers();
+    });
+    EXPECT_EQ(sweep(SweepDepth::fast), "127.0.0.3");
+}
+
 TEST(ServersThreads, AskWhileASweepWaits) {
     Props().loadText("dns.servers: 127.0.0.2 127.0.0.3\ndns.sweep.pattern: u1\n");
     const ScriptedServer silent("127.0.0.2", silence);
