@@ -65,12 +65,13 @@ bool AppendAtLocalhostIfNotAtLocalHost(std::string& name) {
 // Whether the answer is about the one who was asked for. The daemon may answer with the plain name
 // of a user who was asked for with a domain, or in another case.
 bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile& user) {
+    if (user.name.empty()) return false;
     if (type == QueryType::byUid) return user.uid == request.uid;
     const auto accountOf = [](std::string_view name) {
         name = name.substr(0, name.rfind('@'));
         return name.substr(name.find_last_of("+/\\") + 1);
     };
-    return !user.name.empty() && SafeEqualNoCase(accountOf(request.name), accountOf(user.name));
+    return SafeEqualNoCase(accountOf(request.name), accountOf(user.name));
 }
 
 // Returns 0, a SessionStatus, or -1.

@@ -72,6 +72,7 @@ TEST_F(Lookup, AsksTheDaemonFirst) {
     EXPECT_THAT(lookUp("ann"), HasSubstr("sxd"));
     EXPECT_EQ(lookUp("tom"), "0 ENOENT") << "the daemon knows best";
     EXPECT_EQ(lookUp(""), "0 ENOENT");
+    EXPECT_EQ(lookUp("10006"), "0 ENOENT") << "has no name";
     const size_t texts = strlen("eve.*.sxd./home/eve..") + strlen(AUDITED);
     EXPECT_EQ(lookUp("eve", texts), eve);
     EXPECT_EQ(lookUp("eve", texts - 1), "-2 ERANGE");

@@ -33,7 +33,8 @@ inline void makeAuditedHost() {
               "eve:*:10001:10002:sxd:/home/eve:/bin/bash\n"
               "off:x:10003:10003:sxd:/home/off:/sbin/nologin\n"
               "odd:x:10004:10004:sxd:/home/odd:/bin/none\n"
-              "bob:x:10005:10005:sxd:/home/bob:\n");
+              "bob:x:10005:10005:sxd:/home/bob:\n"
+              ":x:10006:10006:sxd:/home/none:/bin/bash\n");
     configure();
 }
 
