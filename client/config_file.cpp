@@ -74,6 +74,8 @@ int64_t TimePropertyFactor(char unit) {
     }
 }
 
+bool isListSeparator(char c) { return c == ',' || IsSpaceChar(c); }
+
 char ProcessEscape(char letter) {
     switch (letter) {
         case 'f':

@@ -18,6 +18,9 @@ std::optional<std::string> zoneNameOf(std::string_view distinguishedName);
 // Seconds for the unit letters s, m, h, d, w, M and y; 0 for others.
 int64_t TimePropertyFactor(char unit);
 
+// Whether the character stands between the items of a list.
+bool isListSeparator(char c);
+
 // What a letter behind a backslash stands for: f, n, r, t, v a control character, others
 // themselves.
 char ProcessEscape(char letter);

@@ -14,7 +14,6 @@
 namespace {
 
 bool isLineEnd(char c) { return c == '\n' || c == '\f' || c == '\r'; }
-bool isSeparator(char c) { return c == ',' || IsSpaceChar(c); }
 
 // Takes a file's text from its front.
 class Input final {
@@ -103,7 +102,7 @@ std::vector<std::string_view> splitList(std::string_view list) {
     std::vector<std::string_view> items;
     for (size_t at = 0; at < list.size();) {
         size_t end = at;
-        while (end < list.size() && !isSeparator(list[end])) end += list[end] == '\\' ? 2 : 1;
+        while (end < list.size() && !isListSeparator(list[end])) end += list[end] == '\\' ? 2 : 1;
         if (end > at) items.push_back(list.substr(at, end - at));
         at = end + 1;
     }
@@ -309,7 +308,7 @@ CPropsStatus CProperties::readInclude(Property& property) {
     for (skipEmptyLines(input); !input.isEnd(); skipEmptyLines(input)) {
         if (!list.empty()) list += ',';
         for (const char c : evaluate(takeValue(input), status)) {
-            if (isSeparator(c)) list += '\\';
+            if (isListSeparator(c)) list += '\\';
             list += c;
         }
     }

@@ -143,8 +143,7 @@ std::vector<std::string> splitValue(std::string_view text) {
         tracker = {};
     };
     for (const char c : text) {
-        const bool isSeparator = c == ',' || IsSpaceChar(c);
-        if (isSeparator && !tracker.isEscaped() && !tracker.isQuoted()) {
+        if (isListSeparator(c) && !tracker.isEscaped() && !tracker.isQuoted()) {
             finish();
         } else {
             tracker.take(c);
@@ -168,7 +167,7 @@ std::vector<std::string> splitListFile(std::string_view content) {
         if (isQuoted) line = line.substr(1, line.size() - 2);
         std::string item;
         for (const char c : line + ",") {
-            if (c != ',' && !IsSpaceChar(c)) {
+            if (!isListSeparator(c)) {
                 item += c;
             } else if (!item.empty()) {
                 items.push_back(std::move(item));

@@ -31,8 +31,6 @@ size_t appendUnescaped(std::string& result, std::string_view text, size_t at) {
     return at + 2;
 }
 
-bool isTokenDelimiter(char c) { return c == ',' || IsSpaceChar(c); }
-
 }  // namespace
 
 void QuoteTracker::take(char c) {
@@ -164,7 +162,7 @@ std::string VFWGetFileNameFromFileReference(std::string_view text) {
 bool VFWIsStringInList(std::string_view list, std::string_view text) {
     for (size_t i = 0; i < list.size(); ++i) {
         std::string item;
-        for (; i < list.size() && !isTokenDelimiter(list[i]); ++i) {
+        for (; i < list.size() && !isListSeparator(list[i]); ++i) {
             const bool isEscape = list[i] == '\\' && i + 1 < list.size();
             item += isEscape ? ProcessEscape(list[++i]) : list[i];
         }
