@@ -14,6 +14,14 @@
 #include <thread>
 #include <vector>
 
+// A child of a process whose threads allocate memory meanwhile may hang in the sanitizers'
+// allocator; only the C library's is made for that.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool CAN_FORK_BESIDE_THREADS = false;
+#else
+constexpr bool CAN_FORK_BESIDE_THREADS = true;
+#endif
+
 inline std::vector<std::string> linesOf(const std::string& path) {
     std::ifstream file(path);
     std::vector<std::string> lines;

@@ -76,7 +76,7 @@ TEST(Guest, AnswersOnAnyThreadWhileOthersFork) {
                 ++answers;
             }
         });
-    while (answers < 100) {
+    while (CAN_FORK_BESIDE_THREADS && answers < 100) {
         const pid_t child = fork();
         if (child == 0) {
             if (inheritedDescriptors() != inherited) _exit(2);

@@ -60,7 +60,7 @@ TEST_F(Guest, AnswersOnAllThreadsWhileOthersFork) {
             }
             --running;
         });
-    while (running > 0) {
+    while (CAN_FORK_BESIDE_THREADS && running > 0) {
         const pid_t child = fork();
         if (child == 0) _exit(shellOf("tom") == "/bin/bash" && uidOf(10003) == 10003 ? 0 : 1);
         int status;
