@@ -95,7 +95,10 @@ TEST_F(FailoverInDomain, NeverShortensAnAnswer) {
                 EXPECT_EQ(binding->getDomain(), "CORP.TEST");
                 ++successes[number];
             } catch (const ZORVException& e) {
-                EXPECT_TRUE(isConnectionFailure(e)) << e.what();
+                // A controller keeps few unfinished searches, and refuses the next page of one that
+                // it has dropped for others.
+                EXPECT_TRUE(isConnectionFailure(e) || e.rc() == LDAP_UNWILLING_TO_PERFORM)
+                    << e.what();
             }
         }
     };
