@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <barrier>
+#include <latch>
 #include <thread>
 
 #include "base/dns/cache.h"
@@ -22,7 +24,6 @@ using Answers = std::vector<std::string>;
 Answers answer(std::string_view question, DnsTransport) {
     return {TestReply(question).addAddress(TestReply::nameAsked(question), "10.0.0.1").bytes()};
 }
-Answers silence(std::string_view, DnsTransport) { return {}; }
 
 constexpr int THREADS = 8;
 
@@ -33,53 +34,68 @@ void inThreads(Action action) {
     for (int i = 0; i < THREADS; ++i)
         threads.emplace_back([&, i] {
             start.arrive_and_wait();
-            action(i);
+            EXPECT_NO_THROW(action(i));
         });
 }
 
-TEST(ServersThreads, ShareOneSweep) {
-    Props().loadText("dns.servers: 127.0.0.2 127.0.0.3\ndns.sweep.pattern: u1\n");
-    const ScriptedServer silent("127.0.0.2", silence);
-    const ScriptedServer server("127.0.0.3", answer);
-    flushDnsServers();
-    const auto start = monotonicNow();
+class ServersThreads : public testing::Test {
+protected:
+    static void useServers(const char* servers) {
+        // A busy machine's servers are slow, not dead.
+        Props().loadText(
+            VS("dns.servers: %s\ndns.sweep.pattern: t20,u20\n"
+               "dns.udp.timeouts: 20\ndns.tcp.timeout: 20\n",
+               servers));
+        flushDnsServers();
+    }
+};
+
+TEST_F(ServersThreads, ShareOneSweep) {
+    const ScriptedServer server("127.0.0.3", [](std::string_view question, DnsTransport transport) {
+        // Only the sweep asks so.
+        if (transport == DnsTransport::tcp) std::this_thread::sleep_for(200ms);
+        return answer(question, transport);
+    });
+    useServers("127.0.0.3");
     inThreads([](int i) { EXPECT_TRUE(queryHost(VS("h%d", i), RouteCheck::no)); });
-    EXPECT_LT(monotonicNow() - start, 1500ms);
-    EXPECT_EQ(silent.questions(), 1U);
     EXPECT_EQ(server.questions(), 1U + THREADS);
     EXPECT_THAT(dnsServersStateText(), HasSubstr("Total Sweeps:  1\n"));
 }
 
-TEST(ServersThreads, SweepAlsoTheListThatComesMeanwhile) {
-    Props().loadText("dns.servers: 127.0.0.2\ndns.sweep.pattern: u1\n");
-    const ScriptedServer silent("127.0.0.2", silence);
+TEST_F(ServersThreads, SweepAlsoTheListThatComesMeanwhile) {
     const ScriptedServer server("127.0.0.3", answer);
-    flushDnsServers();
-    const std::jthread changes([] {
-        std::this_thread::sleep_for(100ms);
-        Props().loadText("dns.servers: 127.0.0.3\n");
-        flushDnsServers();
+    const ScriptedServer former("127.0.0.2", [](std::string_view question, DnsTransport transport) {
+        useServers("127.0.0.3");
+        return answer(question, transport);
     });
+    useServers("127.0.0.2");
     EXPECT_EQ(sweep(SweepDepth::fast), "127.0.0.3");
 }
 
-TEST(ServersThreads, AskWhileASweepWaits) {
-    Props().loadText("dns.servers: 127.0.0.2 127.0.0.3\ndns.sweep.pattern: u1\n");
-    const ScriptedServer silent("127.0.0.2", silence);
+TEST_F(ServersThreads, AskWhileASweepWaits) {
+    std::latch proceed(1);
     const ScriptedServer server("127.0.0.3", answer);
-    flushDnsServers();
+    const ScriptedServer slow("127.0.0.2", [&](std::string_view question, DnsTransport transport) {
+        proceed.wait();
+        return answer(question, transport);
+    });
+    useServers("127.0.0.3 127.0.0.2");
     EXPECT_TRUE(queryHost("first", RouteCheck::no));
-    const std::jthread sweeps([] { resweepIfDue(true); });
-    std::this_thread::sleep_for(100ms);
-    const auto start = monotonicNow();
+    std::atomic<bool> swept = false;
+    const std::jthread sweeps([&] {
+        EXPECT_NO_THROW(resweepIfDue(true));
+        swept = true;
+    });
+    while (slow.questions() == 0 && !swept) std::this_thread::sleep_for(1ms);
     inThreads([](int i) { EXPECT_TRUE(queryHost(VS("h%d", i), RouteCheck::no)); });
-    EXPECT_LT(monotonicNow() - start, 500ms);
+    EXPECT_FALSE(swept);
+    proceed.count_down();
 }
 
-TEST(ServersThreads, SurviveChangesUnderTheirFeet) {
-    Props().loadText("dns.servers: 127.0.0.3\ndns.startup.sweep.count: 1000000\n");
+TEST_F(ServersThreads, SurviveChangesUnderTheirFeet) {
     const ScriptedServer server("127.0.0.3", answer);
-    flushDnsServers();
+    Props().loadText("dns.startup.sweep.count: 1000000\n");
+    useServers("127.0.0.3");
     inThreads([](int i) {
         for (int round = 0; round < 50; ++round) {
             EXPECT_TRUE(queryHost(VS("h%d", round), RouteCheck::no));
