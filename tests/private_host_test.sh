@@ -12,3 +12,7 @@ done
 
 status=0; "$SOURCE/tests/private-host" sh -c 'exit 7' || status=$?
 [ $status = 7 ] || { echo "the exit status is lost: $status"; exit 1; }
+
+# 134 is SIGABRT.
+status=0; "$SOURCE/tests/private-host" /usr/bin/python3 -c 'import os; os.abort()' || status=$?
+[ $status = 134 ] || { echo "an abort ends with status $status"; exit 1; }
