@@ -51,6 +51,14 @@ sam.modify(limit))END");
         return getCredentialsForPrincipal(context, user + "@CORP.TEST", password, request);
     }
 
+    void expectServiceTicketFor(const KerberosCreds& tgt) {
+        ASSERT_TRUE(isTGT(*tgt));
+        MemoryCCache cache(context, ann);
+        cache.store(*tgt);
+        const KerberosCreds ticket = getServiceTicket(context, cache, ldap);
+        EXPECT_EQ(unparsePrincipal(context, ticket->server), "ldap/dc1.corp.test@CORP.TEST");
+    }
+
     std::vector<KdcServer> controllers{{CONTROLLER}};
     KerberosContext context;
     const KerberosPrincipal ann = parsePrincipal(context, "ann@CORP.TEST");
@@ -60,16 +68,11 @@ sam.modify(limit))END");
 TEST_F(LogonInDomain, GetsTicketsForAPassword) {
     const Logon logon = logOn("ann", PASSWORD);
     ASSERT_EQ(logon.code, 0) << KerbMessage(logon.code, "logon");
-    EXPECT_TRUE(isTGT(*logon.creds));
     EXPECT_EQ(logon.creds->keyblock.enctype, ENCTYPE_AES256_CTS_HMAC_SHA1_96);
     EXPECT_EQ(logon.salt, SALT);
     ASSERT_TRUE(logon.passwordExpiresIn);
     EXPECT_NEAR(logon.passwordExpiresIn->count(), 42 * 86400, 3600);
-
-    MemoryCCache cache(context, ann);
-    cache.store(*logon.creds);
-    const KerberosCreds ticket = getServiceTicket(context, cache, ldap);
-    EXPECT_EQ(unparsePrincipal(context, ticket->server), "ldap/dc1.corp.test@CORP.TEST");
+    expectServiceTicketFor(logon.creds);
 }
 
 TEST_F(LogonInDomain, GetsTicketsForAKey) {
@@ -77,7 +80,7 @@ TEST_F(LogonInDomain, GetsTicketsForAKey) {
         deriveKey(context, ENCTYPE_AES128_CTS_HMAC_SHA1_96, PASSWORD, SALT);
     const Logon logon = logOn("ann", "", {.key = key.get()});
     ASSERT_EQ(logon.code, 0) << KerbMessage(logon.code, "logon");
-    EXPECT_TRUE(isTGT(*logon.creds));
+    expectServiceTicketFor(logon.creds);
 
     const KerberosKeyblock wrong = deriveKey(context, ENCTYPE_AES128_CTS_HMAC_SHA1_96, "no", SALT);
     EXPECT_EQ(logOn("ann", "", {.key = wrong.get()}).code, KRB5KDC_ERR_PREAUTH_FAILED);
@@ -93,8 +96,8 @@ TEST_F(LogonInDomain, GetsTicketsForAKeytab) {
     ASSERT_EQ(krb5_kt_resolve(context, "FILE:/etc/ann.keytab", keytab.out()), 0);
     ASSERT_EQ(krb5_kt_add_entry(context, keytab, &entry), 0);
 
-    EXPECT_TRUE(isTGT(*getCredentialWithKeytab(context, ann, "/etc/ann.keytab",
-                                               {"des-cbc-md5", "aes256-cts", "rot13"})));
+    expectServiceTicketFor(getCredentialWithKeytab(context, ann, "/etc/ann.keytab",
+                                                   {"des-cbc-md5", "aes256-cts", "rot13"}));
     EXPECT_THROW(getCredentialWithKeytab(context, ann, "/etc/ann.keytab", {"rot13"}),
                  KerberosException);
     EXPECT_THROW(getCredentialWithKeytab(context, ann, "/etc/none.keytab", {"aes256-cts"}),

@@ -85,6 +85,15 @@ TEST_F(DiscoveryInDomain, FollowsTheHostsSite) {
     EXPECT_EQ(nearest(), DC1);
 }
 
+TEST_F(DiscoveryInDomain, StartsWithWhoServedLast) {
+    moveTo("10.77.2.9");
+    EXPECT_EQ(nearest(), DC2);
+    moveTo("10.77.0.2");
+    networkState().flush();
+    EXPECT_EQ(getDCForDomain("corp.test", ServiceType::ldap), DC2);
+    EXPECT_EQ(nearest(), DC1);
+}
+
 TEST_F(DiscoveryInDomain, LeavesADeadOneOut) {
     moveTo("10.77.2.9");
     EXPECT_EQ(nearest(), DC2);
