@@ -8,6 +8,10 @@
 
 namespace {
 
+// The name leads to another file by now. It becomes SECURE_OPEN_FAILED when that goes on.
+constexpr int REPLACED = -1;
+constexpr int MOST_TRIES = 50;
+
 int resultOf(int error) {
     switch (error) {
         case ENOENT:
@@ -40,7 +44,9 @@ int checkOpened(const char* path, int descriptor, int relaxed) {
     if (fstatat(AT_FDCWD, path, &named, follow ? 0 : AT_SYMLINK_NOFOLLOW) != 0)
         return resultOf(errno);
     if (S_ISLNK(named.st_mode)) return SECURE_OPEN_SYMBOLIC_LINK;
-    if (named.st_dev != opened.st_dev || named.st_ino != opened.st_ino) return SECURE_OPEN_FAILED;
+    // The link goes first, the name a moment later.
+    if (named.st_dev != opened.st_dev || named.st_ino != opened.st_ino || opened.st_nlink == 0)
+        return REPLACED;
 
     if (!(relaxed & ALLOW_HARD_LINKS) && opened.st_nlink != 1) return SECURE_OPEN_HARD_LINKS;
     if (!(relaxed & ALLOW_WRITABLE_BY_OTHERS) && (opened.st_mode & S_IWOTH))
@@ -54,6 +60,13 @@ int fail(int descriptor, int code, int* result) {
     if (descriptor >= 0) close(descriptor);
     *result = code;
     return -1;
+}
+
+int openChecked(const char* path, int flags, mode_t mode, int relaxed, int* result) {
+    const int descriptor = open(path, flags, mode);
+    if (descriptor < 0) return fail(-1, resultOf(errno), result);
+    *result = checkOpened(path, descriptor, relaxed);
+    return *result == SECURE_OPEN_OK ? descriptor : fail(descriptor, *result, result);
 }
 
 int openForWriting(const char* path, mode_t mode, WriteMode how, int relaxed, int* result) {
@@ -84,16 +97,18 @@ int SecureOpen(const char* path, int openFlags, mode_t mode, int relaxed, int* r
     int flags = (openFlags & ~O_TRUNC) | O_NONBLOCK | O_CLOEXEC | O_NOCTTY;
     if (!(relaxed & ALLOW_SYMBOLIC_LINK)) flags |= O_NOFOLLOW;
 
-    const int descriptor = open(path, flags, mode);
-    if (descriptor < 0) return fail(-1, resultOf(errno), result);
-    if (const int refused = checkOpened(path, descriptor, relaxed); refused != SECURE_OPEN_OK)
-        return fail(descriptor, refused, result);
+    int descriptor = openChecked(path, flags, mode, relaxed, result);
+    for (int tries = 1; *result == REPLACED && tries < MOST_TRIES; ++tries) {
+        usleep(1000);
+        descriptor = openChecked(path, flags, mode, relaxed, result);
+    }
+    if (*result == REPLACED) *result = SECURE_OPEN_FAILED;
+    if (descriptor < 0) return -1;
     if (truncate) {
         if ((openFlags & O_ACCMODE) == O_RDONLY)
             return fail(descriptor, SECURE_OPEN_INVALID, result);
         if (ftruncate(descriptor, 0) != 0) return fail(descriptor, resultOf(errno), result);
     }
-    *result = SECURE_OPEN_OK;
     return descriptor;
 }
 

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -85,6 +86,15 @@ TEST_F(SecureOpening, ReadsOnlyWhatOthersCannotChange) {
     ASSERT_EQ(seteuid(1000), 0);
     EXPECT_EQ(read(secret), Results(SECURE_OPEN_NO_PERMISSION, SECURE_OPEN_NO_PERMISSION));
     ASSERT_EQ(seteuid(0), 0);
+}
+
+TEST_F(SecureOpening, ReadsWhatIsReplacedMeanwhile) {
+    const std::string path = make("file");
+    const std::jthread replaces([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) fs::rename(make("next"), path);
+    });
+    for (int i = 0; i < 5000; ++i)
+        ASSERT_EQ(read(path), Results(SECURE_OPEN_OK, SECURE_OPEN_OK)) << i;
 }
 
 TEST_F(SecureOpening, Writes) {
