@@ -43,8 +43,12 @@ public:
             listen(listener, 1) != 0)
             abort();
         m_thread = std::thread([this, listener] {
-            while (!m_isOver) {
+            for (;;) {
                 const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+                if (m_isOver) {
+                    close(connection);
+                    break;
+                }
                 SessionStatus status;
                 const auto session =
                     SessionAccept(connection, connection, Deadline::never(), VSXPrivGetMsgTable(),

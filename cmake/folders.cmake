@@ -52,6 +52,10 @@ function(velmora_tests target)
     add_test(NAME ${folder}/${name}
              COMMAND ${PROJECT_SOURCE_DIR}/tests/${host} $<TARGET_FILE:${program}>)
     set_tests_properties(${folder}/${name} PROPERTIES LABELS "${labels}" TIMEOUT 300)
+    if(name MATCHES "_threads_two_dcs_test$")
+      # Its controllers need the machine to keep their own time limits.
+      set_tests_properties(${folder}/${name} PROPERTIES RUN_SERIAL ON)
+    endif()
   endforeach()
 endfunction()
 

@@ -53,7 +53,7 @@ TEST_F(FailoverInDomain, FollowsAFailedOperation) {
         EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
         c.spoil();
         const LDAPBinding::Timeout usual = binding->getSearchTimeout();
-        binding->setSearchTimeout(seconds(1));
+        binding->setSearchTimeout(seconds(3));
         const auto start = monotonicNow();
         try {
             binding->search(USERS);
@@ -62,7 +62,7 @@ TEST_F(FailoverInDomain, FollowsAFailedOperation) {
             EXPECT_EQ(e.rc(), c.code) << e.what();
         }
         const auto failed = monotonicNow();
-        EXPECT_LT(failed - start, seconds(3));
+        EXPECT_LT(failed - start, seconds(5));
         binding->setSearchTimeout(usual);
         EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
         EXPECT_LT(monotonicNow() - failed, seconds(5));
