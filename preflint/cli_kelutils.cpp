@@ -170,7 +170,8 @@ krb5_error_code cli_gic_with_password_prompt_callback(KerberosContext& context,
         return logon.code;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Failed to get init cred in password prompt callback, rc=%d", e.rc());
-        return e.rc();
+        // As a result its code could be 0, which is success.
+        throw;
     }
 }
 

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/properties.h"
 #include "base/kerberos/ccache.h"
 #include "base/locate/startup.h"
 
@@ -28,6 +29,17 @@ class CredentialsInDomain : public testing::Test {
 protected:
     static void SetUpTestSuite() { startLocating(); }
 };
+
+TEST_F(CredentialsInDomain, AreNeverEmptyAfterAFailure) {
+    // The code of the error for such a list is 0.
+    Props().loadText("quorad.krb5.tkt.encryption.types: rot13\n");
+    type("typed");
+    KerberosContext context;
+    KerberosCreds creds(context);
+    const KerberosPrincipal client = parsePrincipal(context, ADMINISTRATOR);
+    EXPECT_THROW(cli_gic_with_password_prompt_callback(context, creds, client), ZORVException);
+    Props().loadText("quorad.krb5.tkt.encryption.types: aes256-cts\n");
+}
 
 TEST_F(CredentialsInDomain, AreCompletedAsFarAsNeeded) {
     const auto choose = [](const char* user, const std::string& password, const char* domain) {

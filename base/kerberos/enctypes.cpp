@@ -89,9 +89,10 @@ void addUniqueEnctype(EnctypeList& enctypes, krb5_enctype enctype) {
 }
 
 EnctypeList readKrb5EncListFromConf() {
+    const ValueListPtr names =
+        Props().getValueList(PN::QUORAD_KRB5_TKT_ENCRYPTION_TYPES, DEFAULT_ENCTYPES);
     EnctypeList enctypes;
-    for (const std::string& name :
-         *Props().getValueList(PN::QUORAD_KRB5_TKT_ENCRYPTION_TYPES, DEFAULT_ENCTYPES)) {
+    for (const std::string& name : *names) {
         const auto enctype = enctypeFromName(name);
         if (!enctype)
             LOG(logger, WARN, "Cannot map string '%s' to an enctype.Please check the spelling.",

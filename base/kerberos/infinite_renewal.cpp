@@ -65,8 +65,8 @@ bool IsInInfiniteRenewalList(const std::string& userName) {
             return true;
         }
     }
-    for (const std::string& group :
-         *Props().getValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS)) {
+    const auto groups = Props().getValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS);
+    for (const std::string& group : *groups) {
         if (!isInGroup(userName, group)) continue;
         LOG(logger, DEBUG, "User %s is member of krb5 cache infinite renewal batch group %s",
             userName.c_str(), group.c_str());
