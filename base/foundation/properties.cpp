@@ -117,40 +117,31 @@ std::string refusalMessage(const std::string& path, const std::string& key, int 
         path.c_str(), key.c_str(), reason);
 }
 
-// One item a line.
-ValueList parseListFile(std::string_view text) {
-    ValueList items;
-    for (const std::string& line : splitChar(text, '\n')) {
-        const std::string item = trim(line);
-        if (!item.empty() && item[0] != '#' && item[0] != '!') items.push_back(removeQuotes(item));
-    }
-    return items;
-}
-
-// Nothing when the file can't be used. A list that the configuration names must not vanish
-// silently, since it may be one of users to keep out; the file of a default need not exist.
+// Nothing when the file can't be used; `problem` then says why, unless it is only the missing file
+// of a default. A list that the configuration names must not vanish silently, since it may be one
+// of users to keep out.
 std::optional<ValueList> readListFile(const std::string& path, const std::string& key,
-                                      bool isDefault) {
+                                      bool isDefault, std::string& problem) {
     try {
-        return parseListFile(readSecureFile(path));
+        return readValueListFile(readSecureFile(path));
     } catch (const FileSecurityException& refused) {
         const std::string message = refusalMessage(path, key, refused.reason());
-        if (isDefault && refused.reason() == SECURE_OPEN_MISSING)
+        if (isDefault && refused.reason() == SECURE_OPEN_MISSING) {
             LOG(logger, DEBUG, "%s", message.c_str());
-        else
-            LOG(logger, ERROR, "%s", message.c_str());
+            return std::nullopt;
+        }
+        problem = message;
     } catch (const SystemException&) {
-        LOG(logger, ERROR, "Unable to open property values file: %s", path.c_str());
+        problem = "Unable to open property values file: " + path;
     }
     return std::nullopt;
 }
 
-std::optional<ValueList> readList(const std::string& source, const std::string& key,
-                                  bool isDefault) {
+std::optional<ValueList> readList(const std::string& source, const std::string& key, bool isDefault,
+                                  std::string& problem) {
     if (source.empty()) return std::nullopt;
-    if (Properties::isFileReference(source))
-        return readListFile(Properties::getFileNameFromFileReference(source), key, isDefault);
-    return splitValueList(source);
+    if (!Properties::isFileReference(source)) return splitValueList(source);
+    return readListFile(Properties::getFileNameFromFileReference(source), key, isDefault, problem);
 }
 
 void logList(const std::string& key, const ValueList& items) {
@@ -161,6 +152,15 @@ void logList(const std::string& key, const ValueList& items) {
 }
 
 }  // namespace
+
+ValueList readValueListFile(std::string_view text) {
+    ValueList items;
+    for (const std::string& line : splitChar(text, '\n')) {
+        const std::string item = trim(line);
+        if (!item.empty() && item[0] != '#' && item[0] != '!') items.push_back(removeQuotes(item));
+    }
+    return items;
+}
 
 std::string Properties::getProperty(std::string_view key, std::string_view otherwise) const {
     const std::lock_guard hold(m_propProtect);
@@ -211,33 +211,51 @@ int64_t Properties::getTime(std::string_view key, char defaultUnit, int64_t othe
     return result;
 }
 
-ValueListPtr Properties::getValueList(std::string_view key, std::string_view otherwise) const {
+Properties::List Properties::findList(std::string_view key, std::string_view otherwise,
+                                      AfterProblem after) const {
     std::string own;
+    std::string lastProblem;
     uint64_t version;
     {
         const std::lock_guard hold(m_propProtect);
         const auto known = m_stringListCache.find(key);
-        if (known == m_stringListCache.end()) {
-            if (const auto found = m_values.find(key); found != m_values.end())
-                own = found->second.fileForm;
-        } else if (!known->second.lastDefault || *known->second.lastDefault == otherwise) {
-            return known->second.items;
+        if (known != m_stringListCache.end()) {
+            const List& list = known->second;
+            const bool sameDefault = !list.lastDefault || *list.lastDefault == otherwise;
+            if (sameDefault && (list.problem.empty() || after == AfterProblem::keepAnswer))
+                return list;
+            lastProblem = list.problem;
         }
+        if (const auto found = m_values.find(key); found != m_values.end())
+            own = found->second.fileForm;
         version = m_version;
     }
 
     const std::string name(key);
     List list;
-    std::optional<ValueList> items = readList(own, name, false);
+    std::optional<ValueList> items = readList(own, name, own == otherwise, list.problem);
     if (!items) {
         list.lastDefault = otherwise;
-        items = readList(*list.lastDefault, name, true);
+        if (own != otherwise) items = readList(*list.lastDefault, name, true, list.problem);
     }
+    if (!list.problem.empty() && list.problem != lastProblem)
+        LOG(logger, ERROR, "%s", list.problem.c_str());
     list.items = std::make_shared<const ValueList>(std::move(items).value_or(ValueList()));
     logList(name, *list.items);
 
     const std::lock_guard hold(m_propProtect);
     if (version == m_version) m_stringListCache.insert_or_assign(name, list);
+    return list;
+}
+
+ValueListPtr Properties::getValueList(std::string_view key, std::string_view otherwise) const {
+    return findList(key, otherwise, AfterProblem::keepAnswer).items;
+}
+
+ValueListPtr Properties::getTrustedValueList(std::string_view key,
+                                             std::string_view otherwise) const {
+    List list = findList(key, otherwise, AfterProblem::readAgain);
+    if (!list.problem.empty()) throw ConfFileException(std::move(list.problem));
     return list.items;
 }
 

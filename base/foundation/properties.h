@@ -23,8 +23,11 @@ using ValueList = std::vector<std::string>;
 // Never null.
 using ValueListPtr = std::shared_ptr<const ValueList>;
 
-// The getters return copies and never throw: what is absent or malformed gives the caller's
-// default.
+// The items of a list file: one a line, without empty lines and comments.
+ValueList readValueListFile(std::string_view text);
+
+// The getters return copies. All but `getTrustedValueList` never throw: what is absent or malformed
+// gives the caller's default.
 class Properties final {
 public:
     std::string getProperty(std::string_view key, std::string_view otherwise = {}) const;
@@ -38,6 +41,10 @@ public:
     int64_t getTime(std::string_view key, char defaultUnit, int64_t otherwise) const;
     // A list, or the lines of the file that the value names with "file:". That file must be root's.
     ValueListPtr getValueList(std::string_view key, std::string_view otherwise = {}) const;
+    // The same for a list that keeps somebody out, where a lost list must not pass for an empty
+    // one. Throws ConfFileException while the list's file is refused, unreadable or missing; only
+    // the file that `otherwise` names need not exist.
+    ValueListPtr getTrustedValueList(std::string_view key, std::string_view otherwise = {}) const;
     bool keyExists(std::string_view key) const;
     // The entries whose keys begin with `prefix`.
     PropertyMap getMap(std::string_view prefix) const;
@@ -85,7 +92,12 @@ private:
         ValueListPtr items;
         // The default that the list was made from.
         std::optional<std::string> lastDefault;
+        // Why the list's file could not be used; empty when it could.
+        std::string problem{};
     };
+
+    enum class AfterProblem { keepAnswer, readAgain };
+    List findList(std::string_view key, std::string_view otherwise, AfterProblem after) const;
 
     bool load(const std::string& path, References references, bool replace);
     void readEntries(std::string_view text, References references, bool replace);

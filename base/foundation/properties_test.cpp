@@ -9,6 +9,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/foundation/exception.h"
 #include "base/foundation/setting.h"
 
 namespace zorv {
@@ -118,6 +119,20 @@ TEST_F(PropertiesTest, ReadsListFilesOfRootOnly) {
         properties.loadText("");
         EXPECT_EQ(*properties.getValueList("users", "nobody"), c.items) << c.mode;
     }
+}
+
+TEST_F(PropertiesTest, TellsALostListFromAnEmptyOne) {
+    const std::string path = "/etc/velmorix/denied.list";
+    EXPECT_TRUE(properties.getTrustedValueList("denied", "file:" + path)->empty());
+
+    properties.loadText("denied: file:" + path + "\n");
+    EXPECT_THROW(properties.getTrustedValueList("denied"), ConfFileException);
+    writeFile(path, "ann\n", 0666);
+    EXPECT_TRUE(properties.getValueList("denied")->empty());
+    EXPECT_THROW(properties.getTrustedValueList("denied"), ConfFileException);
+
+    writeFile(path, "ann\n", 0644);
+    EXPECT_EQ(*properties.getTrustedValueList("denied"), ValueList{"ann"});
 }
 
 TEST_F(PropertiesTest, KnowsTheHostAndTheEnvironment) {
