@@ -1,21 +1,53 @@
 # What every folder of the tree has in common. File names decide what a source is:
 #
-#   NAME.cpp               part of the folder's library
-#   NAME_test.cpp          a test program, started on a private host
-#   NAME_threads_test.cpp  the same, and run under ThreadSanitizer as well
-#   NAME_domain_test.cpp   a test program, started beside a live domain
-#   NAME_two_dcs_test.cpp  the same with a second controller
-#                          (with `_threads` before that also run under ThreadSanitizer)
-#   fuzz.cpp               the folder's fuzz target; its corpus/ is replayed as a test
-#   main.cpp               left to the folder itself
+#   NAME.cpp                   part of the folder's library
+#   NAME_test.cpp              a test program, started on a private host
+#   NAME_domain_test.cpp       a test program, started beside a live domain
+#   NAME_two_dcs_test.cpp      the same with a second controller
+#   NAME_two_forests_test.cpp  the same with a trusted forest as well
+#   NAME_joined_test.cpp       a test program on a host that is joined to the live domain;
+#                              also NAME_joined_two_dcs_test.cpp and NAME_joined_two_forests_test.cpp
+#   NAME_threads_..._test.cpp  any of these, and run under ThreadSanitizer as well
+#   fuzz.cpp                   the folder's fuzz target; its corpus/ is replayed as a test
+#   main.cpp                   left to the folder itself
+
+# velmora_host_for(NAME RESULT): the command, with its options, that the test NAME runs under; empty
+# when the name asks for no domain.
+function(velmora_host_for name result)
+  set(options "")
+  if(name MATCHES "_joined(_two_dcs|_two_forests)?_test$")
+    list(APPEND options -j)
+  endif()
+  if(name MATCHES "_two_dcs_test$")
+    list(APPEND options -2)
+  elseif(name MATCHES "_two_forests_test$")
+    list(APPEND options -t)
+  endif()
+  if(options OR name MATCHES "_domain_test$")
+    set(${result} with-domain ${options} PARENT_SCOPE)
+  else()
+    set(${result} "" PARENT_SCOPE)
+  endif()
+endfunction()
 
 # velmora_library(TARGET [USES other-folders ...] [LIBRARIES outside-libraries ...])
+# A folder of base/ uses the lower layers of base/ without naming them.
 function(velmora_library target)
   cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
   list(FILTER sources EXCLUDE REGEX "(_test|/fuzz|/main)\\.cpp$")
-  add_library(${target} STATIC ${sources})
-  target_link_libraries(${target} PUBLIC ${ARG_USES} ${ARG_LIBRARIES} Threads::Threads)
+  if(CMAKE_CURRENT_SOURCE_DIR STREQUAL ${PROJECT_SOURCE_DIR}/base/${target})
+    get_property(lower GLOBAL PROPERTY VELMORA_HIGHEST_BASE_LAYER)
+    list(APPEND ARG_USES ${lower})
+    set_property(GLOBAL PROPERTY VELMORA_HIGHEST_BASE_LAYER ${target})
+  endif()
+  if(sources)
+    add_library(${target} STATIC ${sources})
+    target_link_libraries(${target} PUBLIC ${ARG_USES} ${ARG_LIBRARIES} Threads::Threads)
+  else()
+    add_library(${target} INTERFACE)
+    target_link_libraries(${target} INTERFACE ${ARG_USES} ${ARG_LIBRARIES})
+  endif()
   set_property(GLOBAL APPEND PROPERTY VELMORA_LIBRARIES ${target})
   velmora_tests(${target})
   velmora_fuzz(${target})
@@ -34,25 +66,23 @@ function(velmora_tests target)
     set(program ${target}_${name})
     add_executable(${program} ${source})
     # Most of a test's compile time would go into optimising it.
-    target_compile_options(${program} PRIVATE -O0)
+    target_compile_options(${program} PRIVATE -O0 -U_FORTIFY_SOURCE)
     target_link_libraries(${program} PRIVATE ${target} ${ARGN} GTest::gmock GTest::gtest_main)
     add_dependencies(${target}_tests ${program})
-    set(host private-host)
-    set(labels unit)
-    if(name MATCHES "_domain_test$")
-      set(host with-domain)
-      set(labels domain)
-    elseif(name MATCHES "_two_dcs_test$")
-      set(host with-domain -2)
-      set(labels domain)
+    velmora_host_for(${name} host)
+    set(labels domain)
+    if(NOT host)
+      set(host private-host)
+      set(labels unit)
     endif()
     if(name MATCHES "_threads_")
       list(APPEND labels threads)
     endif()
     add_test(NAME ${folder}/${name}
              COMMAND ${PROJECT_SOURCE_DIR}/tests/${host} $<TARGET_FILE:${program}>)
-    set_tests_properties(${folder}/${name} PROPERTIES LABELS "${labels}" TIMEOUT 300)
-    if(name MATCHES "_threads_two_dcs_test$")
+    set_tests_properties(${folder}/${name} PROPERTIES LABELS "${labels}" TIMEOUT 600
+                         ENVIRONMENT "BUILD=${PROJECT_BINARY_DIR};SOURCE=${PROJECT_SOURCE_DIR}")
+    if(name MATCHES "_threads_(joined_)?two_(dcs|forests)_test$")
       # Its controllers need the machine to keep their own time limits.
       set_tests_properties(${folder}/${name} PROPERTIES RUN_SERIAL ON)
     endif()

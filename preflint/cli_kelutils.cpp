@@ -9,6 +9,7 @@
 
 #include "base/binding/machine_binding.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
@@ -189,7 +190,7 @@ std::string getCredentialCache(CacheRequest& request) {
 
 std::shared_ptr<ADBinding> getBindingPtr(ADTarget target, CacheRequest request) {
     const std::string cacheName = getCredentialCache(request);
-    if (cacheName.empty()) throw BaseException("No credential cache found", 1008);
+    if (cacheName.empty()) throw BaseException("No credential cache found", result::NOT_FOUND);
     if (target.domain.empty()) target.domain = loadSetting("domain");
     auto binding = std::make_shared<ADBinding>(target, cacheName);
     if (!request.password.empty()) {

@@ -11,6 +11,7 @@
 #include <cstdlib>
 
 #include "base/foundation/text.h"
+#include "base/foundation/version.h"
 #include "preflint/settings.h"
 #include "preflint/startup_failure.h"
 
@@ -229,7 +230,7 @@ void parseOption(int option, char* value) {
 
 }  // namespace
 
-std::string versionLine() { return "preflint (Velmorix " PRODUCT_VERSION ")"; }
+std::string versionLine() { return "preflint (" + zorv::productVersionText() + ")"; }
 
 std::optional<int> parseOptions(int argc, char** argv) {
     PrecheckSettings& chosen = settings();

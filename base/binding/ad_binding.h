@@ -73,9 +73,9 @@ public:
     void setGicCallback(GicCallbackFn callback);
 
     // In place of the connection before. Empty texts leave the choice as it was. Throws
-    // BaseException 1030 for a wrong password and 1001 for an unknown user, KerberosException when
-    // the logon failed for another reason, LDAPException when no controller could be used, and
-    // BadDataException when the only one is of another domain.
+    // BaseException INVALID_PASSWORD for a wrong password and INVALID_USER for an unknown user,
+    // KerberosException when the logon failed for another reason, LDAPException when no controller
+    // could be used, and BadDataException when the only one is of another domain.
     virtual void connect(const std::string& server = {}, const std::string& site = {},
                          Failover failover = Failover::yes);
 

@@ -7,6 +7,7 @@
 
 #include "base/binding/slots.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 
 namespace zorv {
@@ -42,9 +43,10 @@ bool mayOthersDoBetter(const ZORVException& e) {
 
 void throwIfUserIsWrong(const ZORVException& e) {
     if (!is<KerberosException>(e)) return;
-    if (e.rc() == KRB5KDC_ERR_PREAUTH_FAILED) throw BaseException("bad password", 1030);
+    if (e.rc() == KRB5KDC_ERR_PREAUTH_FAILED)
+        throw BaseException("bad password", result::INVALID_PASSWORD);
     if (e.rc() == KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN || e.rc() == KRB5KRB_AP_ERR_BAD_INTEGRITY)
-        throw BaseException("unknown user", 1001);
+        throw BaseException("unknown user", result::INVALID_USER);
 }
 
 }  // namespace

@@ -23,8 +23,8 @@ public:
     ControllerWalk(std::string domain, const Service& service, Connect connect, Failover failover);
 
     // True when it worked; false also for one that was tried before. Throws when the others can do
-    // no better, or when there shall be no others: BaseException 1030 for a wrong password and 1001
-    // for an unknown user, else what `connect` threw.
+    // no better, or when there shall be no others: BaseException INVALID_PASSWORD for a wrong
+    // password and INVALID_USER for an unknown user, else what `connect` threw.
     bool attempt(const ServerEntry& server);
     // Tries those that a search for the domain's controllers gives.
     bool attemptLocated(GetDCFlags flags);

@@ -13,11 +13,19 @@ public:
     ~ShiftedClock() override { replaceClock(m_before); }
 
     Monotonic monotonic() const override { return Clock::monotonic() + m_shift.load(); }
+    Wall wall() const override { return Clock::wall() + m_shift.load() + m_wallShift.load(); }
+
+    // Lets that much time pass, on both the monotonic and the wall clock.
     void advance(std::chrono::seconds length) { m_shift = m_shift.load() + length; }
+    // Sets the wall clock alone, as an administrator would. It runs on from there.
+    void setWall(time_t time) {
+        m_wallShift = Wall::clock::from_time_t(time) - Clock::wall() - m_shift.load();
+    }
 
 private:
     Clock* const m_before;
     std::atomic<std::chrono::nanoseconds> m_shift{};
+    std::atomic<std::chrono::nanoseconds> m_wallShift{};
 };
 
 }  // namespace zorv

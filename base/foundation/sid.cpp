@@ -8,6 +8,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/hex.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "safe/text.h"
 
@@ -31,7 +32,6 @@ constexpr uint32_t ACCOUNTS = 21;
 // Marks the SIDs that the agent makes up for users without one.
 constexpr unsigned PLACEHOLDER_REVISION = 99;
 
-constexpr int BAD_DATA = 1004;
 constexpr std::string_view EXTENDED_PREFIX = "<SID=";
 
 // Each between two blanks.
@@ -44,7 +44,7 @@ constexpr std::string_view WELL_KNOWN =
 constexpr std::string_view WELL_KNOWN_PREFIXES[] = {"S-1-5-32", "S-1-5-5"};
 
 [[noreturn]] void refuse(std::string_view why, std::string_view text) {
-    throw BaseException(std::string(why) + std::string(text), BAD_DATA);
+    throw BaseException(std::string(why) + std::string(text), result::BAD_DATA);
 }
 
 SID requireBinary(std::string_view bytes) {

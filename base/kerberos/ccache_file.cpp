@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache_location.h"
 #include "base/kerberos/memory_file.h"
@@ -16,7 +17,6 @@ namespace zorv {
 
 namespace {
 
-constexpr int NOT_OWNER = 1009;
 // No user needs that many tickets, and the copy takes memory.
 constexpr size_t MAXIMUM_SIZE = 16 << 20;
 
@@ -61,7 +61,7 @@ Descriptor openFolder(const std::string& path, uid_t user) {
     if (folder < 0 || fstat(folder, &status) != 0) throwSystemError("Cannot open " + path);
     const bool isOpenToUser = status.st_uid == user || (status.st_mode & S_IWOTH);
     if (geteuid() == 0 && !isOpenToUser && path != getKrb5CCacheDir())
-        throw BaseException("client doesn't own " + path, NOT_OWNER);
+        throw BaseException("client doesn't own " + path, result::PERMISSION_ERROR);
     return folder;
 }
 
@@ -76,10 +76,11 @@ std::string getKrb5CCacheDir() {
 Descriptor copyCCacheFile(const std::string& path, uid_t owner) {
     int refused;
     const Descriptor file(SecureOpen(path.c_str(), O_RDONLY, 0, ALLOW_ANY_OWNER, &refused));
-    if (file < 0) throw BaseException(fileSecurityMessage(path, refused), NOT_OWNER);
+    if (file < 0) throw BaseException(fileSecurityMessage(path, refused), result::PERMISSION_ERROR);
     struct stat status;
     if (fstat(file, &status) != 0) throwSystemError("stat ccache " + path);
-    if (status.st_uid != owner) throw BaseException("client doesn't own cache", NOT_OWNER);
+    if (status.st_uid != owner)
+        throw BaseException("client doesn't own cache", result::PERMISSION_ERROR);
     Descriptor copy = makeMemoryFile("ccache");
     if (const int error = copyContent(file, copy, MAXIMUM_SIZE))
         throwSystemError("Cannot read " + path, error);

@@ -14,13 +14,14 @@ namespace zorv {
 // Where users' caches are.
 std::string getKrb5CCacheDir();
 
-// A copy in memory, which can be read without waiting for anybody. Throws BaseException 1009 when
-// there is no file of that owner, else SystemException.
+// A copy in memory, which can be read without waiting for anybody. Throws BaseException
+// PERMISSION_ERROR when there is no file of that owner, else SystemException.
 Descriptor copyCCacheFile(const std::string& path, uid_t owner);
 
 // Replaces the file in one step by what `write` makes at the path that it gets, and gives that to
-// the user. Nobody can lead this to another file. Throws BaseException 1009 when the folder is
-// neither for caches nor open to the user, else SystemException; the file is then as it was.
+// the user. Nobody can lead this to another file. Throws BaseException PERMISSION_ERROR when the
+// folder is neither for caches nor open to the user, else SystemException; the file is then as it
+// was.
 void replaceCCacheFile(const std::string& path, uid_t user, gid_t group,
                        const std::function<void(const std::string& path)>& write);
 

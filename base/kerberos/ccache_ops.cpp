@@ -8,6 +8,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/ccache_file.h"
@@ -145,7 +146,7 @@ public:
 
     OpenCCache open(krb5_context context, const UserCCache& cache) const override {
         if (kcmCacheOwner(context, residualOf(cache.name)) != cache.owner)
-            throw BaseException("client doesn't own cache", 1009);
+            throw BaseException("client doesn't own cache", result::PERMISSION_ERROR);
         return Krb5CCacheOps::open(context, cache);
     }
 

@@ -49,7 +49,7 @@ public:
 
     // The caches of all users; none of those in memory.
     virtual std::vector<UserCCache> list(krb5_context context) const = 0;
-    // Throws BaseException 1009 when the cache is somebody else's by now.
+    // Throws BaseException PERMISSION_ERROR when the cache is somebody else's by now.
     virtual OpenCCache open(krb5_context context, const UserCCache& cache) const;
     // Replaces the cache by one of that owner with nothing but `creds` in it.
     virtual void store(krb5_context context, const std::string& name, const CCacheOwner& owner,

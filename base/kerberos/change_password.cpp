@@ -1,6 +1,7 @@
 #include "base/kerberos/change_password.h"
 
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/shredder.h"
 #include "base/kerberos/handles.h"
 
@@ -26,9 +27,11 @@ void changeKrb5Password(krb5_context context, const krb5_creds& creds,
     LOG(logger, DEBUG, "Change password result: return code = %d %s, result code = %d %s", code,
         code ? text.c_str() : "", result, result ? name.c_str() : "");
 
-    if (code == KRB5KRB_AP_ERR_MODIFIED) throw BaseException("password change rejected", 1014);
+    if (code == KRB5KRB_AP_ERR_MODIFIED)
+        throw BaseException("password change rejected", result::PASSWORD_CHANGE_REJECTED);
     checkKerberos(code, "change password");
-    if (result == SOFT_ERROR) throw BaseException("password policy not matched", 1013);
+    if (result == SOFT_ERROR)
+        throw BaseException("password policy not matched", result::PASSWORD_POLICY_NOT_MATCHED);
     if (result) throw KerberosException(text.empty() ? name : name + ": " + text, result);
 }
 

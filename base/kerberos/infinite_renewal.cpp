@@ -5,6 +5,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/kerberos/slots.h"
 #include "base/kerberos/user_names.h"
 
@@ -45,7 +46,8 @@ bool isInGroup(const std::string& userName, const std::string& group) {
     }
     const auto isMember = isUserInGroupSlot()(userName, group);
     if (!isMember)
-        throw BaseException(VS("The groups of %s cannot be looked up", userName.c_str()), 1019);
+        throw BaseException(VS("The groups of %s cannot be looked up", userName.c_str()),
+                            result::NETWORK_ERROR);
     return *isMember;
 }
 

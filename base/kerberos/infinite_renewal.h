@@ -7,7 +7,7 @@
 namespace zorv {
 
 // Whether the configuration names the user, by a Unix name, or a group of the user. Throws
-// BaseException 1019 when the directory could not be asked.
+// BaseException NETWORK_ERROR when the directory could not be asked.
 bool IsInInfiniteRenewalList(const std::string& userName);
 
 }  // namespace zorv

@@ -8,6 +8,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/keytab.h"
@@ -107,7 +108,7 @@ MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                 checkKerberos(code, "get machine credentials");
                 break;
             case KRB5_REALM_CANT_RESOLVE:
-                throw BaseException(KerbMessage(code, "KDC refused skey"), 1019);
+                throw BaseException(KerbMessage(code, "KDC refused skey"), result::NETWORK_ERROR);
             case KRB5KDC_ERR_ETYPE_NOSUPP:
                 LOG(logger, DEBUG,
                     "Encryption (id %d) is not supported by KDC. Try next in the list", enctype);

@@ -22,7 +22,7 @@ struct MachineCredentials {
 };
 // A ticket for the service, or a ticket-granting ticket when there is none. The enctype that worked
 // is tried first the next time. Throws IOException when there can't be such a keytab, BaseException
-// 1019 when there is no controller, else KerberosException.
+// NETWORK_ERROR when there is no controller, else KerberosException.
 MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                                    std::chrono::seconds lifetime, const std::string& service = {});
 

@@ -9,6 +9,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/path.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/infinite_renewal.h"
@@ -72,7 +73,7 @@ void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& use
     prepareFolder();
     ADObject user = lookUpUser(userName);
     if (user.isNull() || !user.attributeExists("_Uid", true) || !user.attributeExists("_Gid", true))
-        throw BaseException(VS("Invalid unix user %s", userName.c_str()), 1001);
+        throw BaseException(VS("Invalid unix user %s", userName.c_str()), result::INVALID_USER);
     const uid_t uid = user["_Uid"].toUInt();
     const gid_t gid = user["_Gid"].toUInt();
     const std::string path = FOLDER + std::string(PREFIX) + std::to_string(uid);

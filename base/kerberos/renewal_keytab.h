@@ -9,8 +9,8 @@
 
 namespace zorv {
 
-// Writes the keys that the password gives. Throws BaseException 1001 when there is no such Unix
-// user, else as `writeKrb5Keytab` does.
+// Writes the keys that the password gives. Throws BaseException INVALID_USER when there is no such
+// Unix user, else as `writeKrb5Keytab` does.
 void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& userName,
                                     std::string_view password);
 

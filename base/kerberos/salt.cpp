@@ -7,6 +7,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/handles.h"
@@ -88,7 +89,8 @@ std::string calculateSaltForPrincipal(const std::string& principal) {
     if (!user) return {};
     if (user->isNull() || user->isNegative())
         throw BaseException(
-            VS("Calculate Salt: Security Principal not found: %s", principal.c_str()), 1008);
+            VS("Calculate Salt: Security Principal not found: %s", principal.c_str()),
+            result::NOT_FOUND);
     return calculateSalt(*user);
 }
 

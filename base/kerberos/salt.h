@@ -27,8 +27,8 @@ std::string getSalt(krb5_context context, krb5_principal principal);
 std::string computerSalt(const std::string& realm, const std::string& name);
 // The salt of a user or a computer by the rules of the directory; empty when they don't tell.
 std::string calculateSalt(const ADObject& object);
-// The same by name; also empty when nobody can look the user up. Throws BaseException 1008 when
-// there is no such user.
+// The same by name; also empty when nobody can look the user up. Throws BaseException NOT_FOUND
+// when there is no such user.
 std::string calculateSaltForPrincipal(const std::string& principal);
 
 }  // namespace zorv

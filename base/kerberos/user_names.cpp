@@ -5,6 +5,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/slots.h"
@@ -38,14 +39,15 @@ SplitName splitName(const std::string& name) {
 }
 
 ADObject findUser(const std::string& name) {
-    if (name.empty()) throw BaseException("No username nor object is provided.", 1008);
+    if (name.empty()) throw BaseException("No username nor object is provided.", result::NOT_FOUND);
     const ADObject user = lookUpUser(name);
-    if (user.isNull()) throw BaseException("User not found", 1008);
+    if (user.isNull()) throw BaseException("User not found", result::NOT_FOUND);
     return user;
 }
 
 ADObject checkAnswer(const std::optional<ADObject>& answer, const std::string& user) {
-    if (!answer) throw BaseException(VS("User %s cannot be looked up", user.c_str()), 1019);
+    if (!answer)
+        throw BaseException(VS("User %s cannot be looked up", user.c_str()), result::NETWORK_ERROR);
     return answer->isNull() || answer->isNegative() ? ADObject(nullptr) : *answer;
 }
 

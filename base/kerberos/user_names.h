@@ -10,7 +10,8 @@
 
 namespace zorv {
 
-// Null when the directory has no such user. Throw BaseException 1019 when it could not be asked.
+// Null when the directory has no such user. Throw BaseException NETWORK_ERROR when it could not be
+// asked.
 ADObject lookUpUser(const std::string& name);
 ADObject lookUpUser(uid_t uid);
 
@@ -22,8 +23,8 @@ std::string getPrincipalRealm(const std::string& name, std::string_view defaultR
 
 // The principal that the user logs on as. `useSAM` takes the account name and its domain, unless
 // the user belongs to an MIT realm; else it is the user principal name where that lies in the same
-// domain. A null `user` is looked up by name first. Throws BaseException 1008 when there is no such
-// user.
+// domain. A null `user` is looked up by name first. Throws BaseException NOT_FOUND when there is no
+// such user.
 std::string getKerberosNameByNameType(const std::string& name, ADObject& user, bool useSAM);
 // The same as configured; also kept in the user's "_KerberosName".
 std::string getKerberosName(const std::string& name, ADObject& user);

@@ -7,6 +7,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/locate/exclusions.h"
@@ -231,7 +232,8 @@ ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFl
         serviceOf(service).name, flags);
     const bool isForTickets = service == ServiceType::kdc || service == ServiceType::kpasswd;
     if (!isForTickets && isMitRealmSlot()(name))
-        throw BaseException("There is no directory service for MIT realm: " + name, 1034);
+        throw BaseException("There is no directory service for MIT realm: " + name,
+                            result::MIT_REALM);
     if (isDomainBlocked(name)) return {};
 
     LiveServers found = Discovery(name, service, flags, deadline).GetDomainControllersFromDNS();

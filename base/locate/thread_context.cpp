@@ -26,4 +26,17 @@ std::string getForcedKdc(std::string_view domain) {
 
 void clearForcedKdc(std::string_view domain) { getCacheAccess().forcedKdcs.erase(upper(domain)); }
 
+ScopedForcedKdc::ScopedForcedKdc(std::string_view domain, std::string_view kdc)
+    : m_domain(domain), m_before(getForcedKdc(domain)) {
+    setForcedKdc(domain, kdc);
+}
+
+ScopedForcedKdc::~ScopedForcedKdc() {
+    if (m_before.empty()) {
+        clearForcedKdc(m_domain);
+    } else {
+        setForcedKdc(m_domain, m_before);
+    }
+}
+
 }  // namespace zorv

@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace zorv {
 
@@ -24,9 +25,40 @@ struct NetThreadContext {
 
 NetThreadContext& getCacheAccess();
 
+// Sets one of the calling thread's flags until the end of the scope, then restores its earlier
+// value.
+//
+//   const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+class ScopedThreadFlag final {
+public:
+    explicit ScopedThreadFlag(bool NetThreadContext::*flag, bool value = true)
+        : m_flag(getCacheAccess().*flag), m_before(std::exchange(m_flag, value)) {}
+    ~ScopedThreadFlag() { m_flag = m_before; }
+    ScopedThreadFlag(const ScopedThreadFlag&) = delete;
+    ScopedThreadFlag& operator=(const ScopedThreadFlag&) = delete;
+
+private:
+    bool& m_flag;
+    const bool m_before;
+};
+
 void setForcedKdc(std::string_view domain, std::string_view kdc);
 // Empty when there is none.
 std::string getForcedKdc(std::string_view domain);
 void clearForcedKdc(std::string_view domain);
+
+// Pins the calling thread to one KDC of `domain` until the end of the scope, then restores the
+// earlier pin.
+class ScopedForcedKdc final {
+public:
+    ScopedForcedKdc(std::string_view domain, std::string_view kdc);
+    ~ScopedForcedKdc();
+    ScopedForcedKdc(const ScopedForcedKdc&) = delete;
+    ScopedForcedKdc& operator=(const ScopedForcedKdc&) = delete;
+
+private:
+    const std::string m_domain;
+    const std::string m_before;
+};
 
 }  // namespace zorv

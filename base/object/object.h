@@ -132,6 +132,9 @@ private:
     std::shared_ptr<ADObjectImpl> m_impl;
 };
 
+// Whether a look-up found something: `object` is neither null nor a negative entry.
+inline bool isUsable(const ADObject& object) { return !object.isNull() && !object.isNegative(); }
+
 using ADObjectList = std::vector<ADObject>;
 void dump(const ADObjectList& objects, std::ostream& out);
 

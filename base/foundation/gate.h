@@ -1,0 +1,53 @@
+// Lets one thread at a time do a piece of long work, such as loading something from the directory.
+// Unlike a mutex, a gate may be held over network waits and calls into other folders: whoever waits
+// for it has a deadline, and a thread that comes back to a gate that it is inside is refused at
+// once.
+//
+//   const Gate::Pass pass = gate.enter(deadline);
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "safe/deadline.h"
+
+namespace zorv {
+
+class Gate final {
+    struct Leave {
+        void operator()(Gate* gate) const { gate->leave(); }
+    };
+
+public:
+    // The calling thread is inside the gate for as long as its pass lives.
+    using Pass = std::unique_ptr<Gate, Leave>;
+
+    // `work` names the work in error messages, such as "loading the zone hierarchy".
+    explicit Gate(std::string work) : m_work(std::move(work)) {}
+
+    // Waits until nobody is inside and enters. Throws TimeoutException when the deadline passes
+    // first, and TryAgainException when the calling thread is inside already; both with the code
+    // IN_PROGRESS.
+    [[nodiscard]] Pass enter(Deadline deadline);
+    // Enters without waiting. The pass is null when any thread is inside, the calling one included.
+    [[nodiscard]] Pass tryEnter();
+    // Waits as `enter` does and throws the same, but stays outside.
+    void waitUntilFree(Deadline deadline);
+
+    bool isOccupied() const;
+    bool isCallerInside() const;
+
+private:
+    void awaitTurn(std::unique_lock<std::mutex>& held, Deadline deadline);
+    void leave();
+
+    const std::string m_work;
+    mutable std::mutex m_mutex;
+    std::condition_variable m_left;
+    std::thread::id m_inside;
+};
+
+}  // namespace zorv
