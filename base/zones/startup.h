@@ -1,0 +1,9 @@
+// To be called once, when a program starts.
+#pragma once
+
+namespace zorv {
+
+// Registers the helpers of zones, containers and extension objects, and their attribute lists.
+void startZones();
+
+}  // namespace zorv
