@@ -9,7 +9,7 @@
 namespace zorv {
 
 // What to do about a domain or a UPN suffix that the configuration excludes: treat it like any
-// other, or throw BaseException `NAME_BLOCKED`.
+// other, or throw BaseException NAME_BLOCKED.
 enum class Blocking { ignore, refuse };
 
 // Whether the exception is such a refusal.

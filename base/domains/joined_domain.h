@@ -38,7 +38,7 @@ using JoinedDomainPtr = std::shared_ptr<const JoinedDomain>;
 
 // The facts as they are now; an operation takes them once. Null when this process has no agent.
 JoinedDomainPtr joinedDomain();
-// The same, but throws BaseException `NOT_JOINED` when this process has no agent.
+// The same, but throws BaseException NOT_JOINED when this process has no agent.
 JoinedDomainPtr requireJoinedDomain();
 // `joinedDomain()->domain`, or empty when this process has no agent.
 std::string joinedDomainName();

@@ -1,6 +1,6 @@
 // Splits the names that users type into account and domain. The directory is never asked; DNS may
 // be, about a UPN suffix that the agent doesn't know. With `Blocking::refuse` the functions throw
-// BaseException `NAME_BLOCKED` for a domain or suffix that the configuration excludes.
+// BaseException NAME_BLOCKED for a domain or suffix that the configuration excludes.
 #pragma once
 
 #include <optional>
