@@ -11,6 +11,9 @@
 #   fuzz.cpp                   the folder's fuzz target; its corpus/ is replayed as a test
 #   main.cpp                   left to the folder itself
 
+# All that runs under ThreadSanitizer.
+add_custom_target(threads_tests)
+
 # velmora_host_for(NAME RESULT): the command, with its options, that the test NAME runs under; empty
 # when the name asks for no domain.
 function(velmora_host_for name result)
@@ -77,6 +80,7 @@ function(velmora_tests target)
     endif()
     if(name MATCHES "_threads_")
       list(APPEND labels threads)
+      add_dependencies(threads_tests ${program})
     endif()
     add_test(NAME ${folder}/${name}
              COMMAND ${PROJECT_SOURCE_DIR}/tests/${host} $<TARGET_FILE:${program}>)
