@@ -1,4 +1,4 @@
-// For tests: stands on the way from this host to a directory server and handles its messages badly.
+// For tests: stands on the way from this host to a server and handles its messages badly.
 #pragma once
 
 #include <arpa/inet.h>
@@ -10,6 +10,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "base/dns/test_daemon.h"
 #include "base/foundation/exception.h"
@@ -17,28 +18,30 @@
 
 namespace zorv {
 
-// Takes over all new connections to port 389 of the server. One client at a time.
+// Takes over all new connections to one port of the server.
 class Relay final {
 public:
-    explicit Relay(const std::string& server)
-        : m_server(addressOf(server)), m_listener(makeSocket()) {
-        const sockaddr_in local = addressOf("127.0.0.1");
+    explicit Relay(const std::string& server, uint16_t port = 389)
+        : m_server(addressOf(server, port)),
+          m_table("ip relay" + std::to_string(port)),
+          m_listener(makeSocket()) {
+        const sockaddr_in local = addressOf("127.0.0.1", port);
         const int on = 1;
         setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
         if (bind(m_listener, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
             listen(m_listener, 5) != 0)
             throwSystemError("Relay");
         // All but its own.
-        outputOf(
-            "nft 'add table ip relay; add chain ip relay out { type nat hook output priority "
-            "-100; }; add rule ip relay out ip daddr " +
-            server + " tcp dport 389 meta mark != 1 redirect'");
+        outputOf("nft 'add table " + m_table + "; add chain " + m_table +
+                 " out { type nat hook output priority -100; }; add rule " + m_table +
+                 " out ip daddr " + server + " tcp dport " + std::to_string(port) +
+                 " meta mark != 1 redirect'");
         m_thread = std::thread([this] { serve(); });
     }
     Relay(const Relay&) = delete;
     Relay& operator=(const Relay&) = delete;
     ~Relay() {
-        outputOf("nft delete table ip relay");
+        outputOf("nft delete table " + m_table);
         shutdown(m_listener, SHUT_RDWR);
         m_thread.join();
     }
@@ -58,32 +61,39 @@ private:
     static Descriptor makeSocket() {
         return Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     }
-    static sockaddr_in addressOf(const std::string& text) {
+    static sockaddr_in addressOf(const std::string& text, uint16_t port) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
-        address.sin_port = htons(389);
+        address.sin_port = htons(port);
         address.sin_addr.s_addr = inet_addr(text.c_str());
         return address;
     }
 
     void serve() {
+        std::vector<std::jthread> connections;
         for (;;) {
-            const Descriptor client(accept(m_listener, nullptr, nullptr));
+            Descriptor client(accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC));
             if (client < 0) return;
-            const Descriptor server = makeSocket();
-            const int on = 1, mark = 1;
-            setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-            setsockopt(server, SOL_SOCKET, SO_MARK, &mark, sizeof mark);
-            if (connect(server, reinterpret_cast<const sockaddr*>(&m_server), sizeof m_server) == 0)
-                while (passOn(client, server)) {
-                }
+            connections.emplace_back(
+                [this, client = std::move(client)]() mutable { serveClient(std::move(client)); });
         }
     }
 
-    // Until one of them hangs up.
+    void serveClient(Descriptor client) {
+        const Descriptor server = makeSocket();
+        const int on = 1, mark = 1;
+        setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        setsockopt(server, SOL_SOCKET, SO_MARK, &mark, sizeof mark);
+        if (connect(server, reinterpret_cast<const sockaddr*>(&m_server), sizeof m_server) == 0)
+            while (passOn(client, server)) {
+            }
+    }
+
+    // False when one of them has hung up, or the relay ends.
     bool passOn(int client, int server) {
-        pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
-        poll(ends, 2, -1);
+        pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}, {m_listener, 0, 0}};
+        if (poll(ends, 3, -1) < 0) return true;
+        if (ends[2].revents) return false;
         char buffer[65536];
         if (ends[0].revents) {
             const ssize_t size = recv(client, buffer, sizeof buffer, 0);
@@ -108,6 +118,7 @@ private:
     }
 
     const sockaddr_in m_server;
+    const std::string m_table;
     const Descriptor m_listener;
     std::atomic<size_t> m_pieceSize{SIZE_MAX};
     std::atomic<size_t> m_left{SIZE_MAX};

@@ -122,11 +122,8 @@ TEST(LdapTrouble, NothingRunsWithoutAConnection) {
 
 // Its buffers are full when it doesn't read, and what was sent of the message is no message.
 TEST(LdapTrouble, SendingEndsInTime) {
-    std::atomic<bool> proceed = false;
-    ScriptedDirectory server([&](std::string_view, char) {
-        while (!proceed) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return Reply{{}, true};
-    });
+    // The kernel completes the connection, and nobody ever reads from it.
+    const Descriptor server = listenAt("127.0.0.1", LDAP_PORT, SOCK_STREAM);
     const auto binding = connect(LIMIT);
     const ADObject object(DN);
     object["photo"] = std::string(20'000'000, 'x');
@@ -137,7 +134,6 @@ TEST(LdapTrouble, SendingEndsInTime) {
         EXPECT_EQ(e.rc(), LDAP_TIMEOUT) << e.what();
     }
     EXPECT_FALSE(binding->isConnected());
-    proceed = true;
 }
 
 TEST(LdapTrouble, DeadAddressesLeaveTimeForTheOthers) {

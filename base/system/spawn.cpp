@@ -9,6 +9,9 @@
 #include <cerrno>
 #include <mutex>
 #include <thread>
+#include <tuple>
+
+#include "safe/descriptor.h"
 
 namespace zorv {
 namespace {
@@ -40,7 +43,14 @@ std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
 
 // From here to `becomeProgram` everything runs between fork and exec.
 
-[[noreturn]] void giveUp() { _exit(-errno); }
+// A pipe that closes when the program starts. If it doesn't start, errno is written there.
+int failureReport = -1;
+
+[[noreturn]] void giveUp() {
+    const int error = errno;
+    if (failureReport >= 0) std::ignore = write(failureReport, &error, sizeof error);
+    _exit(-error);
+}
 
 // A handler of ours must not run in the child, where it would write into pipes shared with us. And
 // a program that inherits a worker thread's blocked signals could never be ended.
@@ -61,6 +71,7 @@ void resetSignals() {
 // First out of the way, then into place: the entries may be any permutation of their targets.
 void arrangeDescriptors(std::vector<int>& descriptors) {
     const int count = static_cast<int>(descriptors.size());
+    if (failureReport >= 0) failureReport = fcntl(failureReport, F_DUPFD_CLOEXEC, count);
     for (int& descriptor : descriptors) {
         if (descriptor < 0) continue;
         descriptor = fcntl(descriptor, F_DUPFD, count);
@@ -73,7 +84,9 @@ void arrangeDescriptors(std::vector<int>& descriptors) {
             giveUp();
         }
     }
-    closefrom(count);
+    if (failureReport > count && dup3(failureReport, count, O_CLOEXEC) == count)
+        failureReport = count;
+    closefrom(failureReport == count ? count + 1 : count);
 }
 
 [[noreturn]] void becomeProgram(const std::string& path, const ProgramText& text,
@@ -98,6 +111,14 @@ pid_t forkWithoutSignals() {
         errno = error;
     }
     return child;
+}
+
+// Why the child could not become the program; 0 when it did.
+int failureOf(int report) {
+    int error = 0;
+    while (read(report, &error, sizeof error) < 0 && errno == EINTR) {
+    }
+    return error;
 }
 
 int waitForEnd(pid_t child) {
@@ -142,17 +163,29 @@ int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::str
 
     reapChildren();
     pid_t child;
+    Descriptor report;
     {
+        // Under the lock, no other child inherits the pipe and keeps it open.
         const std::lock_guard hold(children().mutex);
+        int ends[] = {-1, -1};
+        if (mode == SpawnMode::start && pipe2(ends, O_CLOEXEC) != 0) return -1;
+        report = Descriptor(ends[0]);
+        const Descriptor childsEnd(ends[1]);
         child = forkWithoutSignals();
-        if (child == 0) becomeProgram(path, text, descriptors, options);
+        if (child == 0) {
+            failureReport = childsEnd;
+            becomeProgram(path, text, descriptors, options);
+        }
         if (child < 0) return -1;
         // Its number may be that of a program which somebody else has waited for since.
         std::erase(children().unattended, child);
         if (mode == SpawnMode::start) children().unattended.push_back(child);
     }
-    return mode == SpawnMode::start ? child
-                                    : waitForEnd(child, options.deadline, options.killOnTimeout);
+    if (mode == SpawnMode::wait) return waitForEnd(child, options.deadline, options.killOnTimeout);
+    const int error = failureOf(report);
+    if (error == 0) return child;
+    errno = error;
+    return -1;
 }
 
 void reapChildren() {

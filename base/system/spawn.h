@@ -33,8 +33,8 @@ struct SpawnOptions {
 // Starts the program at `path`; `arguments` begins with its name. No shell is involved.
 //
 // Returns what `waitpid` reports, or the process id when it doesn't wait; -1 with errno when the
-// program can't be started, ETIMEDOUT when it still runs at the deadline. A failure after the
-// child was made is the exit code 256 - errno.
+// program can't be started, ETIMEDOUT when it still runs at the deadline. When it waits, a
+// failure after the child was made is the exit code 256 - errno.
 int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::string>& arguments,
              const SpawnOptions& options = {});
 

@@ -10,6 +10,9 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/foundation/exception.h"
+#include "base/system/program_output.h"
+
 namespace zorv {
 namespace {
 
@@ -89,6 +92,11 @@ TEST_F(Spawn, ReportsHowTheProgramEnded) {
     std::ofstream("/tmp/bad-interpreter") << "#!/nowhere\n";
     std::filesystem::permissions("/tmp/bad-interpreter", std::filesystem::perms(0755));
     EXPECT_EQ(exitCode(spawnfve(SpawnMode::wait, "/tmp/bad-interpreter", {"x"})), 256 - ENOENT);
+    for (const std::vector<int>& descriptors : {std::vector<int>{}, {0, 1, 2, -1, -1, -1, 1}}) {
+        errno = 0;
+        EXPECT_EQ(spawnfve(SpawnMode::start, "/tmp/bad-interpreter", {"x"}, {descriptors}), -1);
+        EXPECT_EQ(errno, ENOENT);
+    }
 }
 
 TEST_F(Spawn, ArrangesDescriptorsAndClosesAllOthers) {
@@ -147,6 +155,22 @@ TEST_F(Spawn, StopsWaitingAtTheDeadline) {
 
 TEST_F(Spawn, StartsWithoutWaiting) {
     EXPECT_EQ(outputOf("sleep 0.1; echo done", {}, SpawnMode::start), "done\n");
+}
+
+TEST_F(Spawn, FeedsAProgramAndReadsItsOutput) {
+    const std::string moreThanAPipeHolds(1'000'000, 'x');
+    EXPECT_EQ(runProgram("/bin/cat", {"cat"}, moreThanAPipeHolds).output, moreThanAPipeHolds);
+
+    const std::vector<std::string> both = {"sh", "-c", "echo out; echo error >&2; exit 3"};
+    const ProgramResult result = runProgram("/bin/sh", both, "unread");
+    EXPECT_EQ(result.output, "out\n");
+    EXPECT_EQ(exitCode(result.status), 3);
+    EXPECT_EQ(runProgram("/bin/sh", both, "", {}, ErrorOutput::collected).output, "out\nerror\n");
+
+    EXPECT_FALSE(runProgram("/usr/bin/yes", {"yes"}).succeeded());
+    EXPECT_THROW(runProgram("/nowhere", {"nowhere"}), SystemException);
+    EXPECT_THROW(runProgram("/bin/sleep", {"sleep", "60"}, "", {.deadline = Deadline::after(50ms)}),
+                 TimeoutException);
 }
 
 }  // namespace

@@ -1,0 +1,34 @@
+// Talking to another program through its standard input and output, within a deadline.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/system/spawn.h"
+
+namespace zorv {
+
+struct ProgramResult {
+    // As `waitpid` reports it.
+    int status = 0;
+    // What the program wrote to its standard output.
+    std::string output;
+
+    // Whether the program ended by itself with exit code 0.
+    bool succeeded() const { return status == 0; }
+};
+
+enum class ErrorOutput { dropped, collected };
+
+// Runs the program at `path` as `spawnfve` does, with `input` as its standard input, and waits for
+// its end. The input never reaches a disk. With `ErrorOutput::collected` the program's standard
+// error is part of the output. `options.descriptors` is ignored.
+//
+// Throws SystemException when the program can't be started, and TimeoutException when it still runs
+// at `options.deadline`; it is then sent SIGTERM.
+ProgramResult runProgram(const std::string& path, const std::vector<std::string>& arguments,
+                         std::string_view input = {}, SpawnOptions options = {},
+                         ErrorOutput errors = ErrorOutput::dropped);
+
+}  // namespace zorv
