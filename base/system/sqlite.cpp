@@ -34,6 +34,19 @@ void throwError(const char* what, std::string_view sql, sqlite3* connection) {
         zorv::VS("%s: %s : %s\n", what, std::string(sql).c_str(), sqlite3_errmsg(connection)), 0);
 }
 
+void callPredicate(sqlite3_context* context, int, sqlite3_value** arguments) {
+    const auto& predicate = *static_cast<DB::Predicate*>(sqlite3_user_data(context));
+    const auto* bytes = static_cast<const char*>(sqlite3_value_blob(arguments[0]));
+    const auto size = static_cast<size_t>(sqlite3_value_bytes(arguments[0]));
+    try {
+        sqlite3_result_int(context, predicate(std::string_view(bytes, size)));
+    } catch (const std::exception& e) {
+        sqlite3_result_error(context, e.what(), -1);
+    }
+}
+
+void deletePredicate(void* predicate) { delete static_cast<DB::Predicate*>(predicate); }
+
 }  // namespace
 
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const {
@@ -79,6 +92,11 @@ void Statement::clear() {
     reset();
     if (sqlite3_clear_bindings(m_statement.get()) != SQLITE_OK)
         throwError("Failed to clear", m_connection);
+}
+
+std::string Statement::columnName(int column) const {
+    const char* name = sqlite3_column_name(m_statement.get(), column);
+    return name ? name : "";
 }
 
 std::string Statement::columnText(int column) const {
@@ -130,6 +148,14 @@ void DB::create(const std::string& path, const std::string& schema, mode_t mode)
 void DB::exec(const std::string& sql) {
     if (sqlite3_exec(m_connection.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
         throwError("Failed to execute statement", sql, m_connection.get());
+}
+
+void DB::createFunction(const std::string& name, Predicate predicate) {
+    // SQLite deletes the predicate, also when the call fails.
+    if (sqlite3_create_function_v2(m_connection.get(), name.c_str(), 1, SQLITE_UTF8,
+                                   new Predicate(std::move(predicate)), callPredicate, nullptr,
+                                   nullptr, deletePredicate) != SQLITE_OK)
+        throwError("Failed to create function", name, m_connection.get());
 }
 
 }  // namespace Sqlite

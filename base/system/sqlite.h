@@ -8,6 +8,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -34,6 +35,7 @@ public:
     void clear();
 
     int columnCount() const { return sqlite3_column_count(m_statement.get()); }
+    std::string columnName(int column) const;
     int columnInt(int column) const { return sqlite3_column_int(m_statement.get(), column); }
     int64_t columnInt64(int column) const {
         return sqlite3_column_int64(m_statement.get(), column);
@@ -70,6 +72,13 @@ public:
     // Runs one or more statements.
     void exec(const std::string& sql);
     Statement prepare(std::string_view sql) { return Statement(*this, sql); }
+    // The row id of the row that this connection inserted last.
+    int64_t lastInsertRowId() const { return sqlite3_last_insert_rowid(m_connection.get()); }
+
+    // Makes `name(x)` a function of this connection's SQL that gives 1 or 0. The predicate gets the
+    // argument as bytes, none for NULL. When it throws, the statement fails.
+    using Predicate = std::function<bool(std::string_view argument)>;
+    void createFunction(const std::string& name, Predicate predicate);
 
 private:
     friend class Statement;

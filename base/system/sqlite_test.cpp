@@ -99,6 +99,17 @@ TEST_F(SqliteTest, SaysWhatIsWrong) {
               "Failed to step: database is locked\n");
 }
 
+TEST_F(SqliteTest, CallsFunctionsOfTheProgram) {
+    DB database(m_file, SQLITE_OPEN_READONLY);
+    database.createFunction("short", [](std::string_view text) {
+        if (text == "boom") throw zorv::BadDataException("no answer");
+        return text.size() < 3;
+    });
+    EXPECT_EQ(database.prepare("SELECT short(12) + short(NULL) + short('long')").queryInt(), 2);
+    EXPECT_EQ(failureOf([&] { database.prepare("SELECT short('boom')").step(); }),
+              "Failed to step: no answer\n");
+}
+
 TEST_F(SqliteTest, IsReplacedAsAWhole) {
     DB(m_file, SQLITE_OPEN_READWRITE).exec("INSERT INTO rights(uid) VALUES(1)");
     EXPECT_EQ(failureOf([&] { DB::create(m_file, "CREATE TABLE t(x); NONSENSE", 0600); }),
