@@ -1,0 +1,26 @@
+// Tickets in a user's name that this computer gets with its own TGT, without the user's password
+// ([MS-SFU]). They are never stored in the computer's credential cache. All functions throw
+// KerberosException.
+#pragma once
+
+#include <string>
+
+#include "base/kerberos/context.h"
+#include "base/object/object.h"
+
+namespace zorv {
+
+// S4U2Self: the user's forwardable ticket for this computer's account. The cache `ccacheName` holds
+// the computer's TGT.
+KerberosCreds getS4Ucred(krb5_context context, ADObject user, const std::string& ccacheName);
+
+// The same with the agent's credential cache, decrypted with the host's keytab. The ticket carries
+// the user's PAC.
+KerberosTicket getS4U2Self(krb5_context context, const ADObject& user);
+
+// S4U2Proxy: the user's ticket for the principal `targetService`. The directory must allow this
+// computer to delegate to that service.
+KerberosCreds getS4U2Proxy(krb5_context context, const ADObject& user,
+                           const std::string& targetService);
+
+}  // namespace zorv
