@@ -1,0 +1,42 @@
+// The agent's bindings: one for each domain that it reads, and one to a global catalog. They log on
+// with the credential cache of `joinedDomain`.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "base/directory/caching_binding.h"
+
+namespace zorv {
+
+// Stands for the forest's global catalog where a domain's name is wanted.
+inline constexpr char GLOBAL_CATALOG[] = "$";
+
+// The binding for a domain, in any case, or for GLOBAL_CATALOG; never null. A new one is not
+// connected yet. Throws KerberosException with KRB5_REALM_UNKNOWN for a domain that isn't known,
+// and BaseException when there is no agent. While the agent has not started, a domain that is not
+// in its list gives a connection failure.
+BindingPtr getBinding(std::string_view domain);
+// `getBinding` of the joined domain and of GLOBAL_CATALOG.
+BindingPtr dcBinding();
+BindingPtr gcBinding();
+// `getBinding`, but null when there is no agent.
+BindingPtr getAgentBinding(std::string_view domain);
+// Null when the domain has no binding yet.
+BindingPtr findBinding(std::string_view domain);
+
+// A copy of the table, by domain name in upper case and GLOBAL_CATALOG.
+std::map<std::string, BindingPtr, std::less<>> getBindings();
+// Closes the connection of the binding with exactly this key, if there is one.
+void disconnectBinding(std::string_view key);
+// Empties the table. A binding lives on while somebody holds it.
+void clearBindings();
+
+// "10.1.2.3:389"; empty when the domain has no connection.
+std::string getBindingPeerAddress(std::string_view domain);
+
+// Whether the agent has started and the joined domain's binding is not in disconnected mode.
+bool isConnected();
+
+}  // namespace zorv

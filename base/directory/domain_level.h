@@ -1,0 +1,15 @@
+// The functional levels of domains. An empty name is the joined domain. Nothing here throws.
+#pragma once
+
+#include <string_view>
+
+namespace zorv {
+
+// What the domain's binding learned when it connected; -1 when it never has.
+int getDomainLevel(std::string_view domain);
+
+// These also work without a binding or an agent. They are false when the level can't be learned.
+bool DomainLevelIsPreW2K8(std::string_view domain);
+bool DomainLevelIsW2K(std::string_view domain);
+
+}  // namespace zorv
