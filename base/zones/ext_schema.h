@@ -23,11 +23,10 @@
 #include "base/binding/ad_binding.h"
 #include "base/cache/cache_ops.h"
 #include "base/cache/categories.h"
+#include "base/directory/caching_binding.h"
 #include "base/zones/ext_type.h"
 #include "base/zones/schema_search.h"
 #include "base/zones/session_level.h"
-
-class VEDezurBinding;
 
 namespace zorv {
 
@@ -86,6 +85,8 @@ public:
 
     // Zone objects. Their settings are loaded into zone attributes such as "_Schema".
 
+    // Loads the settings of a zone that was read in another way.
+    void loadZoneSettings(const ADObject& zone);
     // Throws NotFoundException when the zone is gone. Formats without a zone return no object.
     virtual ADObject getZoneObject(const ADBindPtr& binding, CacheOps ops);
     // The same through the agent's binding; no object when there is no agent.
@@ -230,18 +231,17 @@ public:
     // All objects of a type. A schema finds them in one or more searches, numbered from 0; the
     // functions that take such an `index` throw DomainNotFoundException beyond the last one.
 
-    virtual std::shared_ptr<VEDezurBinding> getEnumerationBind(int index);
+    virtual BindingPtr getEnumerationBind(int index);
     // A NIS map may be in the domain of another zone.
-    std::shared_ptr<VEDezurBinding> getEnumerationBind(int index, DSObjectType type);
+    BindingPtr getEnumerationBind(int index, DSObjectType type);
     virtual std::string getEnumerationBase(DSObjectType type, int index) = 0;
     virtual std::string getEnumerationFilter(DSObjectType type) = 0;
     virtual AttributeList getTypeAttributes(DSObjectType type) = 0;
     ADObjectList getEnumerationSearch(DSObjectType type, int index);
-    // `extraFilter` narrows the search unless it is empty. With `background`, an expired answer is
-    // served from the cache and renewed later.
+    // `extraFilter` narrows the search unless it is empty.
     PagedObjectList getEnumerationPagedSearch(DSObjectType type, int index,
                                               std::string_view extraFilter, CacheOps ops,
-                                              bool background);
+                                              Background background);
     // The object that an entry of these searches stands for. Throws NotFoundException when there is
     // none.
     virtual ADObject getEnumerationObject(const ADObject& entry, std::string_view category,
@@ -286,12 +286,6 @@ protected:
     std::vector<std::string> m_zoneMarkers;
 
 private:
-    ADObject extendSecondaryIdentity(const ADObject& extension, const ADObject& target,
-                                     std::string_view category, CacheOps ops);
-    // Moves to the next entry of the searches. Returns false when there is none.
-    bool advance(SessionLevel& level, DSObjectType type, const std::string& extraFilter,
-                 bool forSession);
-
     const std::string m_schemaName;
     const int m_zoneLevel;
     const int m_pagedSearchMax;

@@ -62,7 +62,7 @@ ExtType wantedExtType(const ADObject& object);
 // The type of an extension object, or the types that were applied to an extended object: its
 // "_ExtensionsApplied".
 ExtType appliedExtType(const ADObject& object);
-// Whether `type` is `mask` or, among user, computer and group, one of its bits.
+// Whether `type` is `mask`, or one of the two where `mask` has the bits of user and computer.
 bool matchesExtType(ExtType mask, ExtType type);
 
 // Sets "_ExtensionsFilter" on the object that a handle refers to, and removes it from the object

@@ -21,6 +21,9 @@ void extendObject(ADObject& object, const ADBindPtr& binding, CacheOps ops);
 // The same with the agent's binding to the object's own domain.
 void extendWithObjectBinding(ADObject& object, CacheOps ops);
 
+// Runs `postExtendObjectSlot`. An object whose uid or gid is no valid id loses its Unix identity.
+void checkExtendedObject(ADObject& object, CacheOps ops);
+
 // Removes "_UnixName", "_Uid" and "_Gid".
 void stripUnixIdentity(const ADObject& object);
 

@@ -109,6 +109,8 @@ bool loadZoneHierarchy();
 // Loads it now, and again on the queue "bg-SECOND" until it is complete. Failures are logged.
 // `onLoaded` gets the result of each load that did not fail.
 void loadZoneHierarchyUntilComplete(std::function<void(bool changed)> onLoaded);
+// Makes `contents` the hierarchy of this process, as the end of a load does.
+void publishZoneHierarchy(ZoneHierarchy::Contents contents);
 // Forgets all zones, for a host that was moved to another one.
 void clearZoneHierarchy();
 
