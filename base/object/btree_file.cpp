@@ -59,7 +59,24 @@ Descriptor openDirectory(const std::string& path) {
     return Descriptor(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
+void require(bool done, const std::string& call) {
+    if (const int error = errno; !done) throw IOException(call + ": " + safeStrerror(error), error);
+}
+
+std::string logOf(const std::string& path) { return path + ".log"; }
+
 }  // namespace
+
+void BTreeFile::LockedDirectory::lock(const std::string& path, const std::string& call) {
+    require(mkdir(path.c_str(), 0700) == 0 || errno == EEXIST, call);
+    descriptor = openDirectory(path);
+    require(descriptor >= 0, call);
+    // The last holder of the lock may have removed the directory.
+    struct stat status;
+    if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 || fstat(descriptor, &status) != 0 ||
+        status.st_nlink == 0)
+        throw IOException(call + ": in use by another process", EBUSY);
+}
 
 BTreeFile::LockedDirectory::~LockedDirectory() {
     if (descriptor >= 0) flock(descriptor, LOCK_UN);
@@ -67,40 +84,47 @@ BTreeFile::LockedDirectory::~LockedDirectory() {
 
 BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions) {
     const std::string call = VS("dbopen(%s, %x)", path.c_str(), openFlags(mode));
-    const auto require = [&](bool done) {
-        if (const int error = errno; !done)
-            throw IOException(call + ": " + safeStrerror(error), error);
-    };
     const auto check = [&](int code) {
         if (code != 0) fail(call, code);
     };
-    const std::string log = path + ".log";
+    const std::string log = logOf(path);
     const auto isMissing = [&] {
         const bool missing = access(path.c_str(), F_OK) != 0;
-        require(!missing || errno == ENOENT);
+        require(!missing || errno == ENOENT, call);
         return missing;
     };
 
-    require(mode != Mode::read || !isMissing());
-    require(mkdir(log.c_str(), 0700) == 0 || errno == EEXIST);
-    m_log.descriptor = openDirectory(log);
-    require(m_log.descriptor >= 0);
-    if (flock(m_log.descriptor, LOCK_EX | LOCK_NB) != 0)
-        throw IOException(call + ": in use by another process", EBUSY);
+    require(mode != Mode::read || !isMissing(), call);
+    m_log.lock(log, call);
 
     const bool fresh = mode == Mode::truncate || isMissing();
     if (fresh) {
         // In this order: a file without its log is damaged, a log without its file is nothing.
-        require(unlink(path.c_str()) == 0 || errno == ENOENT);
-        require(emptyDirectory(log));
+        require(unlink(path.c_str()) == 0 || errno == ENOENT, call);
+        require(emptyDirectory(log), call);
     }
     check(openEnvironment(log));
     check(openTree("../" + path.substr(path.rfind('/') + 1), mode, permissions));
     if (fresh) {
         check(checkpoint());
         // From here on a missing file means a new store, even after a power cut.
-        require(fsync(m_log.descriptor) == 0 && fsync(openDirectory(log + "/..")) == 0);
+        require(fsync(m_log.descriptor) == 0 && fsync(openDirectory(log + "/..")) == 0, call);
     }
+}
+
+bool BTreeFile::remove(const std::string& path) {
+    const std::string call = "unlink(" + path + ")", log = logOf(path);
+    const auto isMissing = [](const std::string& name) {
+        return access(name.c_str(), F_OK) != 0 && errno == ENOENT;
+    };
+    // Without a log nobody has the store open, and a full disk has no room to make one.
+    LockedDirectory locked;
+    const bool hasLog = !isMissing(log);
+    if (hasLog) locked.lock(log, call);
+    const bool wasThere = unlink(path.c_str()) == 0;
+    require(wasThere || errno == ENOENT, call);
+    if (hasLog) require(emptyDirectory(log) && rmdir(log.c_str()) == 0, call);
+    return wasThere;
 }
 
 int BTreeFile::openEnvironment(const std::string& directory) {

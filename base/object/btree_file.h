@@ -25,6 +25,9 @@ public:
     BTreeFile(const BTreeFile&) = delete;
     BTreeFile& operator=(const BTreeFile&) = delete;
 
+    // Removes the file and its log. Returns whether the file was there; throws IOException.
+    static bool remove(const std::string& path);
+
     // For the library's own calls. Each change is a transaction and, when the call returns, safe
     // from the end of the process.
     DB* get() const { return m_tree.get(); }
@@ -53,6 +56,9 @@ private:
     // closing it would not be enough to let the file go.
     struct LockedDirectory {
         Descriptor descriptor;
+        // Makes the directory when it is missing. Throws IOException, whose text begins with
+        // `call`.
+        void lock(const std::string& path, const std::string& call);
         ~LockedDirectory();
     };
 

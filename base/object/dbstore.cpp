@@ -1,8 +1,6 @@
 #include "base/object/dbstore.h"
 
-#include <unistd.h>
-
-#include <filesystem>
+#include <cerrno>
 #include <mutex>
 #include <vector>
 
@@ -135,8 +133,8 @@ DBStore::DBStore() {
 void DBStore::open(const std::string& path, OpenMode mode, mode_t permissions) {
     const Lock hold(m_impl->mutex);
     if (m_impl->isOpen) return;
-    m_impl->file = std::make_unique<BTreeFile>(path, mode, permissions);
     m_impl->path = path;
+    m_impl->file = std::make_unique<BTreeFile>(path, mode, permissions);
     m_impl->mode = mode == OpenMode::truncate ? OpenMode::write : mode;
     m_impl->permissions = permissions;
     m_impl->isOpen = true;
@@ -153,11 +151,16 @@ void DBStore::close() {
 int DBStore::unlinkFile() {
     const Lock hold(m_impl->mutex);
     m_impl->close();
-    if (unlink(m_impl->path.c_str()) != 0) return -1;
-    std::error_code ignored;
-    std::filesystem::remove_all(m_impl->path + ".log", ignored);
-    return 0;
+    try {
+        if (!m_impl->path.empty() && removeFiles(m_impl->path)) return 0;
+        errno = ENOENT;
+    } catch (const IOException& error) {
+        errno = error.rc();
+    }
+    return -1;
 }
+
+bool DBStore::removeFiles(const std::string& path) { return BTreeFile::remove(path); }
 
 void DBStore::store(std::string_view key, std::string_view value, Durability durability,
                     Existing existing) {

@@ -37,8 +37,13 @@ public:
     void open(const std::string& path, OpenMode mode, mode_t permissions = 0600);
     // Makes all changes outlive a power cut. A failure is logged.
     void close();
-    // Closes the store and removes its file. Returns 0, or -1 with errno.
+    // Closes the store and calls `removeFiles`, also after `open` has failed. Returns 0, or -1 with
+    // errno: ENOENT when there was no store.
     int unlinkFile();
+    // Removes all that a store has on the disk: its file and its log, which holds values too.
+    // Returns whether the file was there. Throws IOException, with EBUSY while this or another
+    // process has the store open.
+    static bool removeFiles(const std::string& path);
 
     // Throws AlreadyException when the key is there and is not to be replaced.
     void store(std::string_view key, std::string_view value,
@@ -61,7 +66,7 @@ public:
     // Whether the objects in it are encrypted.
     bool hasEncryptionMarker() const;
 
-    // Empty until the store is opened.
+    // Empty until `open` is called.
     std::string path() const;
     // For several calls that belong together.
     Mutex& getMutex() const;

@@ -163,6 +163,25 @@ TEST_F(Store, ClosedStoreRefusesWork) {
     EXPECT_FALSE(fs::exists(path + ".log"));
 }
 
+TEST_F(Store, IsRemovedWithItsLogButNotWhileInUse) {
+    store.store("ann", "her password's hash");
+    EXPECT_THROW(DBStore::removeFiles(path), IOException);
+    EXPECT_EQ(store.fetch("ann"), "her password's hash");
+    store.close();
+
+    std::ofstream(path) << std::string(8192, 'x');
+    DBStore damaged;
+    EXPECT_THROW(damaged.open(path, Mode::write), BadDataException);
+    EXPECT_EQ(damaged.unlinkFile(), 0);
+    EXPECT_FALSE(fs::exists(path) || fs::exists(path + ".log"));
+
+    store.open(path, Mode::write);
+    store.close();
+    fs::remove(path);
+    EXPECT_FALSE(DBStore::removeFiles(path));
+    EXPECT_FALSE(fs::exists(path + ".log"));
+}
+
 TEST_F(Store, OpensAsAsked) {
     store.store("key", "value");
     store.close();

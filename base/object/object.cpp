@@ -390,7 +390,11 @@ void ADObjAssert(const ADObject& object, bool condition, const char* expression,
                  const std::source_location& where) {
     if (condition) return;
     std::ostringstream text;
-    object.dump(text);
+    try {
+        object.dump(text);
+    } catch (const std::exception& error) {
+        text << "<" << error.what() << ">";
+    }
     LOG(logger, FATAL, "ADObjAssert: %s:%u assertion %s failed, obj = %s", where.file_name(),
         where.line(), expression, joinStrings(splitChar(text.str(), '\n'), "; ").c_str());
 }

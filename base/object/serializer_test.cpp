@@ -234,6 +234,14 @@ TEST(Serializer, DamageIsAnErrorWithItsReason) {
 }
 
 // Whatever byte is damaged, an object is read whole or refused.
+TEST(Serializer, LetsAnAssertionShowADamagedObject) {
+    std::string bytes(sample().getSerialized());
+    bytes.pop_back();
+    const ADObject damaged = ADObject::fromSerialized(bytes);
+    EXPECT_NO_THROW(ADObjAssert(damaged, false, "false"));
+    EXPECT_THROW(damaged.attributeExists("title"), BadDataException);
+}
+
 TEST(Serializer, EveryCutIsNoticed) {
     ADObject object = sample();
     object.erase("jpegPhoto");
