@@ -47,8 +47,7 @@ HostentPtr preferReachable(HostentPtr host, Deadline deadline) {
     const std::vector<Ports> batches = portBatches();
     if (batches.empty()) return host;
     // One time-out for all: whoever waits for the name doesn't care how many addresses it has.
-    const std::chrono::milliseconds timeout =
-        std::chrono::seconds(Props().getTime("quorad.tcp.connect.timeout", 's', 10));
+    const std::chrono::milliseconds timeout = Props().getTimeout("quorad.tcp.connect.timeout", 10);
     const auto share = timeout / (host->addresses.size() * batches.size());
     for (const std::string& address : host->addresses) {
         for (const Ports& ports : batches) {

@@ -126,7 +126,7 @@ std::string domainFromDN(std::string_view dn) {
 std::string canonicalFromDN(std::string_view dn) {
     auto components = componentsOf(dn);
     std::string canonical = lower(takeDomain(components));
-    if (canonical.empty()) throw BadDataException("bad dn format " + std::string(dn), 0);
+    if (canonical.empty()) throw BadDataException("bad dn format " + upper(dn), 0);
     for (; !components.empty(); components.pop_back())
         canonical += "/" + escapeCanonicalString(unescapeDNString(components.back().value));
     return canonical;
@@ -156,6 +156,11 @@ std::string parent(std::string_view dn) {
     return std::string(end == dn.size() ? dn : dn.substr(end + 1));
 }
 
+std::string renameDN(std::string_view dn, std::string_view newName) {
+    if (dn.empty() || newName.empty()) return {};
+    return "CN=" + std::string(newName) + std::string(dn.substr(endOfComponent(dn)));
+}
+
 std::string escapeDNString(std::string_view value) {
     const size_t first = value.find_first_not_of(' ');
     if (first == std::string_view::npos) return escape(value, " ");
@@ -165,9 +170,7 @@ std::string escapeDNString(std::string_view value) {
            escape(value.substr(end), " ");
 }
 
-std::string unescapeDNString(std::string_view value) {
-    return unescape(value, ESCAPED_IN_DN);
-}
+std::string unescapeDNString(std::string_view value) { return unescape(value, ESCAPED_IN_DN); }
 
 std::string escapeCanonicalString(std::string_view part) {
     return escape(part, SPECIAL_IN_CANONICAL);

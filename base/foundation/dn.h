@@ -34,6 +34,9 @@ std::string dnFromExtendedDN(std::string_view text);
 std::string cnFromDn(std::string_view dn);
 // The DN without its first component; one that has no other is its own parent.
 std::string parent(std::string_view dn);
+// The DN that the object has when its common name is `newName`, which is already escaped. Empty
+// when either argument is empty.
+std::string renameDN(std::string_view dn, std::string_view newName);
 
 // Escapes for a value in a DN, for a part of a canonical name, and for a value in an LDAP filter.
 // The reverse functions also read "\2C" and throw BadDataException for any other use of a

@@ -92,3 +92,18 @@ TEST(DN, TellsWhatItIs) {
     EXPECT_TRUE(DN::isFakeObjDN("CN=AutoPrivateGroup,CN=u,DC=x"));
     EXPECT_FALSE(DN::isFakeObjDN("CN=u,DC=x"));
 }
+
+TEST(DN, RenamesInPlace) {
+    EXPECT_EQ(DN::renameDN("CN=a\\,b,OU=Sales,CN=Users,DC=x", "new"),
+              "CN=new,OU=Sales,CN=Users,DC=x");
+    EXPECT_EQ(DN::renameDN("CN=old,DC=x", ""), "");
+}
+
+TEST(DN, ShowsABadNameInUpperCase) {
+    try {
+        DN::canonicalFromDN("cn=x");
+        FAIL();
+    } catch (const BadDataException& error) {
+        EXPECT_STREQ(error.what(), "bad dn format CN=X");
+    }
+}

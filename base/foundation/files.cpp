@@ -1,13 +1,18 @@
 #include "base/foundation/files.h"
 
 #include <fcntl.h>
+#include <regex.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
+#include <memory>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/hex.h"
+#include "base/foundation/logger.h"
 #include "base/foundation/selinux.h"
 #include "safe/descriptor.h"
 #include "safe/read_file.h"
@@ -17,6 +22,8 @@
 namespace zorv {
 
 namespace {
+
+LogCategory logger("util.file");
 
 std::string contentOf(const Descriptor& file, const std::string& path) {
     std::string content;
@@ -53,6 +60,82 @@ void renameFile(const std::string& from, const std::string& to) {
     if (rename(from.c_str(), to.c_str()) != 0)
         throwSystemError("Unable to rename \"" + from + "\" to \"" + to + "\"");
     RestoreFileSELinuxLabel(to);
+}
+
+void copyFile(const std::string& from, const std::string& to) {
+    const Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (source < 0 || fstat(source, &status) != 0) {
+        const int error = errno;
+        throw IOException(
+            "Failed to get real path for file:'" + from + "'\n: " + safeStrerror(error), error);
+    }
+    if (!S_ISREG(status.st_mode)) throw IOException(from + " is not a regular file", EINVAL);
+    // The copy belongs to the caller, so it must not inherit the set-id bits of somebody's file.
+    const mode_t mode = status.st_mode & (status.st_uid == geteuid() ? ALLPERMS : ACCESSPERMS);
+    const bool isNew = access(to.c_str(), F_OK) != 0;
+    if (const int error = replaceFile(to, contentOf(source, from), {.mode = mode}))
+        throwSystemError("Cannot write " + to, error);
+    if (isNew) RestoreFileSELinuxLabel(to);
+}
+
+void CopyFiles(const std::string& from, const std::string& to, const std::string& pattern) {
+    regex_t compiled;
+    if (const int error = regcomp(&compiled, pattern.c_str(), REG_EXTENDED | REG_NOSUB)) {
+        char reason[256];
+        regerror(error, &compiled, reason, sizeof reason);
+        throw BadDataException(std::string("CopyFiles: Error compiling pattern: ") + reason, error);
+    }
+    const std::unique_ptr<regex_t, decltype(&regfree)> release(&compiled, regfree);
+
+    std::error_code error, ignored;
+    for (std::filesystem::directory_iterator entry(from, error), end; entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        if (entry->is_regular_file(ignored) &&
+            regexec(&compiled, name.c_str(), 0, nullptr, REG_NOTBOL | REG_NOTEOL) == 0)
+            copyFile(entry->path(), to + "/" + name);
+    }
+    if (error)
+        throw NotFoundException("Cannot open directory " + from + ": " + error.message(),
+                                error.value());
+}
+
+std::optional<uint64_t> GetFreeSpaceSize(const std::string& path) {
+    struct statvfs status;
+    if (statvfs(path.c_str(), &status) == 0) return status.f_bfree / 1024 * status.f_frsize;
+    const int error = errno;
+    LOG_ERRNO(logger, WARN, error, "statfs return (%d). Cannot detect free disk space.", -1);
+    return std::nullopt;
+}
+
+std::string escapeFileName(std::string_view name) {
+    constexpr std::string_view SPECIAL = "\"*/:<>?\\|%";
+    std::string escaped;
+    for (const char c : name) {
+        if (c >= 0x1f && c <= 0x7e && SPECIAL.find(c) == SPECIAL.npos)
+            escaped += c;
+        else
+            escaped += '%' + bytesToHex({&c, 1});
+    }
+    return escaped;
+}
+
+std::string unescapeFileName(std::string_view escaped) {
+    std::string name;
+    for (size_t i = 0; i < escaped.size(); ++i) {
+        if (escaped[i] != '%') {
+            name += escaped[i];
+            continue;
+        }
+        const std::string_view digits = escaped.substr(i + 1, 2);
+        if (digits.empty() || !isHex(digits))
+            throw BadDataException("Malformed escape sequence", 0);
+        name += hexToBytes(digits);
+        i += digits.size();
+    }
+    std::erase(name, '\0');
+    return name;
 }
 
 std::optional<std::string> GetSymLinkPath(const std::string& path) {

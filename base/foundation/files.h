@@ -3,6 +3,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,24 @@ void writeFile(const std::string& path, std::string_view content,
 
 // Renames, and sets the SELinux label for the new place. Throws SystemException.
 void renameFile(const std::string& from, const std::string& to);
+
+// Makes `to` a copy of the regular file `from`, with its mode, in one step. A link at `to` is
+// replaced, never written through. Throws IOException when there is no such source, and
+// SystemException when the copy fails; `to` is then as it was.
+void copyFile(const std::string& from, const std::string& to);
+// Copies each regular file of the directory `from` whose name contains a match of `pattern`, an
+// extended regular expression in which "^" and "$" never match. Throws BadDataException for a bad
+// pattern, NotFoundException when `from` can't be listed, and what `copyFile` throws.
+void CopyFiles(const std::string& from, const std::string& to, const std::string& pattern);
+
+// The free KiB of the file system that holds `path`, with those reserved for root. Nothing, and a
+// warning in the log, when the system doesn't tell.
+std::optional<uint64_t> GetFreeSpaceSize(const std::string& path);
+
+// Writes the bytes that can't stand in a file name everywhere as "%2F". The reverse function drops
+// zero bytes, and throws BadDataException when a "%" lacks its two digits.
+std::string escapeFileName(std::string_view name);
+std::string unescapeFileName(std::string_view escaped);
 
 // Where a chain of links ends. Nothing when it goes in a circle or there is no file.
 std::optional<std::string> GetSymLinkPath(const std::string& path);

@@ -81,3 +81,37 @@ TEST_F(Files, VanishWithTheirHolder) {
     { const AutoFileDelete holder(path); }
     EXPECT_FALSE(fs::exists(path));
 }
+
+TEST_F(Files, AreCopiedWithTheirModeAndNeverThroughALink) {
+    const fs::path from = fs::path(folder) / "from", to = fs::path(folder) / "to";
+    fs::create_directories(from / "folder.conf");
+    fs::create_directory(to);
+    writeFile(from / "a.conf", "new", 0640);
+    writeFile(from / "b.txt", "other");
+    writeFile(to / "precious", "old");
+    fs::create_symlink("precious", to / "a.conf");
+
+    CopyFiles(from, to, "\\.conf");
+    EXPECT_EQ(readFile(to / "a.conf"), "new");
+    EXPECT_EQ(modeOf(to / "a.conf"), 0640u);
+    EXPECT_EQ(readFile(to / "precious"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(to), {}), 2);
+
+    EXPECT_THROW(copyFile(from / "absent", to / "precious"), IOException);
+    EXPECT_THROW(copyFile(from / "a.conf", to / "absent/a.conf"), SystemException);
+    EXPECT_THROW(CopyFiles(from, to, "("), BadDataException);
+    EXPECT_THROW(CopyFiles(from / "absent", to, "."), NotFoundException);
+}
+
+TEST_F(Files, TellTheFreeSpace) {
+    EXPECT_GT(GetFreeSpaceSize(folder), 0u);
+    EXPECT_LE(GetFreeSpaceSize(folder), fs::space(folder).capacity / 1024);
+    EXPECT_EQ(GetFreeSpaceSize("/absent"), std::nullopt);
+}
+
+TEST(FileNames, AreEscaped) {
+    EXPECT_EQ(escapeFileName("a b/%\t\x7f\xc3"), "a b%2F%25%09%7F%C3");
+    EXPECT_EQ(unescapeFileName("a b%2f%25%09%7F%C3%00"), "a b/%\t\x7f\xc3");
+    for (const char* bad : {"a%", "a%2", "%zz"})
+        EXPECT_THROW(unescapeFileName(bad), BadDataException) << bad;
+}

@@ -80,4 +80,23 @@ std::string Guid::toRealMSString() const {
 
 std::string Guid::toDN() const { return std::string(EXTENDED_PREFIX) + toString() + ">"; }
 
+GuidList guidListFromBytes(std::string_view bytes) {
+    GuidList list;
+    list.reserve(bytes.size() / Guid::SIZE);
+    for (; bytes.size() >= Guid::SIZE; bytes.remove_prefix(Guid::SIZE))
+        list.push_back(Guid::fromRawString(bytes));
+    return list;
+}
+
+std::string guidListToBytes(const GuidList& list) {
+    std::string bytes;
+    bytes.reserve(list.size() * Guid::SIZE);
+    for (const Guid& guid : list) bytes += guid.bytes();
+    return bytes;
+}
+
+void addUnique(GuidList& list, const Guid& guid) {
+    if (std::ranges::find(list, guid) == list.end()) list.push_back(guid);
+}
+
 }  // namespace zorv

@@ -56,6 +56,13 @@ private:
 
 using GuidList = std::vector<Guid>;
 
+// A list as it is stored: the bytes of its GUIDs, back to back. Reading ignores a rest of fewer
+// than 16 bytes.
+GuidList guidListFromBytes(std::string_view bytes);
+std::string guidListToBytes(const GuidList& list);
+// Appends the GUID unless the list has it already.
+void addUnique(GuidList& list, const Guid& guid);
+
 }  // namespace zorv
 
 template <>

@@ -51,3 +51,11 @@ TEST(Guid, MakesNew) {
     EXPECT_EQ(Guid::generateByName(dns, "python.org").toString(),
               "886313e13b8a53729b900c9aee199e5d");
 }
+
+TEST(GuidList, IsStoredBackToBack) {
+    const Guid first = Guid::generate(), second = Guid::generate();
+    GuidList list;
+    for (const Guid& guid : {first, second, first}) addUnique(list, guid);
+    EXPECT_EQ(guidListToBytes(list), std::string(first.bytes()).append(second.bytes()));
+    EXPECT_EQ(guidListFromBytes(guidListToBytes(list) + "a rest"), (GuidList{first, second}));
+}

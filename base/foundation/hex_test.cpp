@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 using namespace zorv;
 
 TEST(Hex, WritesBytes) {
@@ -19,4 +21,21 @@ TEST(Hex, ReadsBytes) {
     EXPECT_EQ(hexToBytes(toHex(all)), all);
     EXPECT_EQ(hexToBytes(bytesToHex(all)), all);
     EXPECT_EQ(toHex(hexToBytes("zz1g2")), "001020");
+}
+
+TEST(Hex, ReadsLittleEndianNumbers) {
+    EXPECT_EQ(toHex(hexToBytesReversed("abc", 4)), "bc0a0000");
+    EXPECT_EQ(toHex(hexToBytesReversed("010203", 2)), "0302");
+    EXPECT_EQ(bytesToInt("\x01\x82"), 0x8201u);
+    EXPECT_EQ(bytesToInt(hexToBytes("010203040506070809")), 0x0807060504030201u);
+}
+
+TEST(Hex, Dumps) {
+    std::ostringstream out;
+    hexDump(out, "0123456789abcdef\n");
+    EXPECT_EQ(out.str(),
+              "\t 00000000   30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66   0123456789abcdef \n"
+              "\t 00000010   0a                                                . \n");
+    EXPECT_EQ(toHexText("0123456789abcdef\n\x1f"),
+              "30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66 0A\n1F ");
 }

@@ -12,6 +12,7 @@
 
 #include "base/foundation/circular_buffer.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/hex.h"
 #include "base/foundation/log_writer.h"
 
 namespace zorv {
@@ -288,22 +289,11 @@ void Logger::logErrno(LogLevel level, int error, const char* file, int line, con
 }
 
 void Logger::hexData(LogLevel level, const char* caption, const void* data, size_t size) {
-    constexpr size_t COLUMNS = 16;
-    constexpr size_t TEXT_COLUMN = 50;
     if (!isLevelEnabled(level)) return;
     log(level, __FILE__, __LINE__, __func__, "%s", caption);
-    const auto* bytes = static_cast<const unsigned char*>(data);
-    for (size_t start = 0; start < size; start += COLUMNS) {
-        const size_t count = std::min(size - start, COLUMNS);
-        std::string line(TEXT_COLUMN + count + 1, ' ');
-        for (size_t i = 0; i < count; ++i) {
-            const unsigned char byte = bytes[start + i];
-            line[3 * i] = "0123456789abcdef"[byte >> 4];
-            line[3 * i + 1] = "0123456789abcdef"[byte & 15];
-            line[TEXT_COLUMN + i] = byte >= 32 && byte < 128 ? static_cast<char>(byte) : '.';
-        }
-        log(level, __FILE__, __LINE__, __func__, "%s", line.c_str());
-    }
+    const std::string_view bytes(static_cast<const char*>(data), size);
+    for (size_t start = 0; start < size; start += HEX_DUMP_COLUMNS)
+        log(level, __FILE__, __LINE__, __func__, "%s", hexDumpLine(bytes.substr(start)).c_str());
 }
 
 Logger& getDiagLogger(const Logger& logger) { return getLogger(withoutDiag(logger.name()), true); }

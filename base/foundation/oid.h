@@ -19,6 +19,8 @@ public:
     }
 
     std::string_view encoded() const { return m_encoded; }
+    // Whether the identifier is empty or consists of zero bytes.
+    bool isNull() const { return m_encoded.find_first_not_of('\0') == std::string::npos; }
 
     friend bool operator==(const Oid&, const Oid&) = default;
 

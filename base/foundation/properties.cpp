@@ -211,8 +211,12 @@ int64_t Properties::getTime(std::string_view key, char defaultUnit, int64_t othe
     return result;
 }
 
-Properties::List Properties::findList(std::string_view key, std::string_view otherwise,
-                                      AfterProblem after) const {
+std::chrono::seconds Properties::getTimeout(std::string_view key, int64_t otherwise) const {
+    const int64_t seconds = getTime(key, 's', otherwise);
+    return std::chrono::seconds(seconds < 0 ? LONGEST_TIME : seconds);
+}
+
+Properties::List Properties::findList(std::string_view key, std::string_view otherwise) const {
     std::string own;
     std::string lastProblem;
     uint64_t version;
@@ -222,8 +226,7 @@ Properties::List Properties::findList(std::string_view key, std::string_view oth
         if (known != m_stringListCache.end()) {
             const List& list = known->second;
             const bool sameDefault = !list.lastDefault || *list.lastDefault == otherwise;
-            if (sameDefault && (list.problem.empty() || after == AfterProblem::keepAnswer))
-                return list;
+            if (sameDefault && list.problem.empty()) return list;
             lastProblem = list.problem;
         }
         if (const auto found = m_values.find(key); found != m_values.end())
@@ -249,12 +252,12 @@ Properties::List Properties::findList(std::string_view key, std::string_view oth
 }
 
 ValueListPtr Properties::getValueList(std::string_view key, std::string_view otherwise) const {
-    return findList(key, otherwise, AfterProblem::keepAnswer).items;
+    return findList(key, otherwise).items;
 }
 
 ValueListPtr Properties::getTrustedValueList(std::string_view key,
                                              std::string_view otherwise) const {
-    List list = findList(key, otherwise, AfterProblem::readAgain);
+    List list = findList(key, otherwise);
     if (!list.problem.empty()) throw ConfFileException(std::move(list.problem));
     return list.items;
 }
@@ -332,7 +335,7 @@ void Properties::setValueList(std::string_view key, const ValueList& items) {
 
 bool Properties::addValueList(std::string_view key, const ValueList& items) {
     const std::lock_guard hold(m_listChange);
-    ValueList all = *getValueList(key);
+    ValueList all = *getTrustedValueList(key);
     all.insert(all.end(), items.begin(), items.end());
     std::ranges::sort(all);
     all.erase(std::unique(all.begin(), all.end()), all.end());
@@ -346,7 +349,7 @@ bool Properties::delValueList(std::string_view key, const ValueList& items) {
     std::unordered_map<std::string_view, size_t> unwanted;
     for (const auto& item : items) ++unwanted[item];
     ValueList rest;
-    const ValueListPtr current = getValueList(key);
+    const ValueListPtr current = getTrustedValueList(key);
     for (const auto& item : *current) {
         const auto found = unwanted.find(item);
         if (found == unwanted.end() || found->second == 0)

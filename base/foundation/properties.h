@@ -1,6 +1,7 @@
 // The agent configuration, /etc/velmorix/velmorix.conf.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -26,8 +27,8 @@ using ValueListPtr = std::shared_ptr<const ValueList>;
 // The items of a list file: one a line, without empty lines and comments.
 ValueList readValueListFile(std::string_view text);
 
-// The getters return copies. All but `getTrustedValueList` never throw: what is absent or malformed
-// gives the caller's default.
+// The getters return copies. What is absent or malformed gives the caller's default; only
+// `getTrustedValueList` throws.
 class Properties final {
 public:
     std::string getProperty(std::string_view key, std::string_view otherwise = {}) const;
@@ -39,7 +40,10 @@ public:
     // Seconds, -1 when that is the value, a hundred years at most. A value without unit letter is
     // counted in `defaultUnit` (s, m, h, d, w, M, y), and so is `otherwise`.
     int64_t getTime(std::string_view key, char defaultUnit, int64_t otherwise) const;
+    // A limit on a wait, in seconds unless the value has a unit. -1 is no limit: a hundred years.
+    std::chrono::seconds getTimeout(std::string_view key, int64_t otherwise) const;
     // A list, or the lines of the file that the value names with "file:". That file must be root's.
+    // While it is refused, the result is the default, and each call tries the file again.
     ValueListPtr getValueList(std::string_view key, std::string_view otherwise = {}) const;
     // The same for a list that keeps somebody out, where a lost list must not pass for an empty
     // one. Throws ConfFileException while the list's file is refused, unreadable or missing; only
@@ -60,7 +64,7 @@ public:
     void setProperty(std::string_view key, std::string_view value);
     void deleteProperty(std::string_view key);
     void setValueList(std::string_view key, const ValueList& items);
-    // These two return false when there was nothing to change.
+    // These two return false when there was nothing to change, and throw as `getTrustedValueList`.
     bool addValueList(std::string_view key, const ValueList& items);
     bool delValueList(std::string_view key, const ValueList& items);
 
@@ -96,8 +100,7 @@ private:
         std::string problem{};
     };
 
-    enum class AfterProblem { keepAnswer, readAgain };
-    List findList(std::string_view key, std::string_view otherwise, AfterProblem after) const;
+    List findList(std::string_view key, std::string_view otherwise) const;
 
     bool load(const std::string& path, References references, bool replace);
     void readEntries(std::string_view text, References references, bool replace);

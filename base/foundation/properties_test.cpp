@@ -130,8 +130,10 @@ TEST_F(PropertiesTest, TellsALostListFromAnEmptyOne) {
     writeFile(path, "ann\n", 0666);
     EXPECT_TRUE(properties.getValueList("denied")->empty());
     EXPECT_THROW(properties.getTrustedValueList("denied"), ConfFileException);
+    EXPECT_THROW(properties.addValueList("denied", {"bob"}), ConfFileException);
 
     writeFile(path, "ann\n", 0644);
+    EXPECT_EQ(*properties.getValueList("denied"), ValueList{"ann"});
     EXPECT_EQ(*properties.getTrustedValueList("denied"), ValueList{"ann"});
 }
 

@@ -152,6 +152,7 @@ void RunQueue::runQueue(Deadline deadline) {
             held.unlock();
             execute(task);
             task.reset();
+            if (!finishesBacklog() && deadline.hasPassed()) return;
             held.lock();
         } else if (now >= end) {
             return;

@@ -37,11 +37,12 @@ public:
 
     // Serves the queue until `interrupt`, which ends it with QueueInterrupted.
     void run() { runQueue(Deadline::never()); }
-    // Returns at the deadline, when all that was due by then is done.
+    // Serves the queue until the deadline. A run queue goes on beyond it until it is empty. A time
+    // queue looks at the deadline after each task, so with one that has passed it runs one task.
     void runQueue(Deadline deadline);
     void interrupt();
 
-    // Takes no more posts, ends the consumer and does here what is left to do.
+    // Takes no more posts, ends the consumer, and calls `runQueue` with a deadline that has passed.
     void shutdown(Thread& consumer);
     bool isShuttingDown() const;
 
@@ -54,6 +55,7 @@ protected:
     // Queues the task for `start`, later by `randomDelay`, unless an equal one is kept.
     void enqueue(TaskPtr task, Clock::Monotonic start, std::chrono::seconds randomDelay = {});
     virtual void execute(const TaskPtr& task);
+    virtual bool finishesBacklog() const { return true; }
 
 private:
     struct Entry {
@@ -93,6 +95,7 @@ public:
 
 private:
     void execute(const TaskPtr& task) override;
+    bool finishesBacklog() const override { return false; }
 };
 
 // The process's queues by name. Null when there is none, unless `create` is set; who creates a

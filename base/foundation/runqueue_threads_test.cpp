@@ -167,7 +167,7 @@ TEST(TimeQueue, RunsTasksByTheirStart) {
     queue.runQueue(Deadline::after(0s));
     EXPECT_THAT(ran, ElementsAre());
     clock.advance(20s);
-    queue.runQueue(Deadline::after(0s));
+    for (int turn = 0; turn < 4; ++turn) queue.runQueue(Deadline::after(0s));
     EXPECT_THAT(ran, ElementsAre("10", "10 again", "20"));
 }
 
@@ -222,4 +222,22 @@ TEST(Queues, AreFoundByNameAndKind) {
     EXPECT_EQ(getRunQueue("timed"), timed);
     EXPECT_EQ(getTimeQueue("plain"), nullptr);
     EXPECT_EQ(getRunQueue("none"), nullptr);
+}
+
+TEST(TimeQueue, LeavesItsBacklogAtTheDeadlineAndAtShutdown) {
+    StoppedClock clock;
+    TimeQueue queue("timed");
+    int done = 0;
+    for (int i = 0; i < 6; ++i)
+        queue.post(std::make_shared<Task>("", [&] {
+            clock.advance(500ms);
+            ++done;
+        }));
+    queue.runQueue(Deadline::after(1s));
+    EXPECT_EQ(done, 2);
+
+    Thread consumer;
+    consumer.start("consumer", [] {});
+    queue.shutdown(consumer);
+    EXPECT_EQ(done, 3);
 }

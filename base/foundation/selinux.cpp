@@ -1,5 +1,7 @@
 #include "base/foundation/selinux.h"
 
+#include <fcntl.h>
+#include <selinux/context.h>
 #include <selinux/label.h>
 #include <selinux/selinux.h>
 #include <sys/stat.h>
@@ -10,6 +12,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
 
@@ -56,6 +59,25 @@ void restoreLabel(const std::string& path) {
         path.c_str(), current.get(), wanted.get());
 }
 
+void adjustType(const std::string& path, const std::string& type) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (file < 0) throwSystemError("Open " + path + " failed. Skip SELinux check.");
+    char* found = nullptr;
+    if (fgetfilecon(file, &found) < 0)
+        throwSystemError("Failed to get the original security context: " + path + ".");
+    const Context current(found);
+    const std::unique_ptr<context_s_t, decltype(&context_free)> parts(context_new(found),
+                                                                      context_free);
+    if (!parts || context_type_set(parts.get(), type.c_str()) != 0)
+        throwSystemError("Failed to set security type: " + path + ".");
+    const char* wanted = context_str(parts.get());
+    if (wanted && std::string_view(found) == wanted) return;
+    if (!wanted || fsetfilecon(file, wanted) != 0)
+        throwSystemError("Failed to change the security type of " + path + " to " + type);
+    LOG(logger, DEBUG, "Success to change the file[%s] security context from %s to %s. ",
+        path.c_str(), found, wanted);
+}
+
 }  // namespace
 
 void RestoreFileSELinuxLabel(const std::string& path) {
@@ -64,6 +86,16 @@ void RestoreFileSELinuxLabel(const std::string& path) {
         restoreLabel(path);
     } catch (const SystemException& exception) {
         LOG(logger, WARN, "%s. Please run 'restorecon' on '%s'", exception.what(), path.c_str());
+    }
+}
+
+void AdjustSELinuxLabelType(const std::string& path, const std::string& type) {
+    if (is_selinux_enabled() <= 0) return;
+    try {
+        adjustType(path, type);
+    } catch (const SystemException& exception) {
+        LOG(logger, WARN, "%s. Please run 'restorecon' on the file '%s'", exception.what(),
+            path.c_str());
     }
 }
 

@@ -10,4 +10,8 @@ namespace zorv {
 // logged with the advice to run restorecon.
 void RestoreFileSELinuxLabel(const std::string& path);
 
+// Changes only the type in the file's label. Does nothing without SELinux; a failure is logged in
+// the same way.
+void AdjustSELinuxLabelType(const std::string& path, const std::string& type);
+
 }  // namespace zorv

@@ -49,6 +49,10 @@ TEST(SELinuxLabels, FollowThePolicyOfThePath) {
     writeFile(folder + "keys", "changed");
     EXPECT_EQ(labelOf(folder + "keys"), "system_u:object_r:keytab_t:s0");
 
+    AdjustSELinuxLabelType(folder + "keys", "etc_t");
+    EXPECT_EQ(labelOf(folder + "keys"), "system_u:object_r:etc_t:s0");
+    AdjustSELinuxLabelType(folder + "absent", "etc_t");
+
     enabled = false;
     renameFile(folder + "other", folder + "keys2");
     EXPECT_EQ(labelOf(folder + "keys2"), "system_u:object_r:tmp_t:s0");

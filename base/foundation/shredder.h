@@ -11,9 +11,9 @@
 class Shredder final {
 public:
     Shredder() = default;
-    explicit Shredder(std::string_view secret) : m_secret(secret) {}
-    Shredder(size_t size, char fill) : m_secret(size, fill) {}
-    Shredder(const Shredder&) = default;
+    explicit Shredder(std::string_view secret) { makeRoom(secret.size()).append(secret); }
+    Shredder(size_t size, char fill) { makeRoom(size).append(size, fill); }
+    Shredder(const Shredder& other) : Shredder(other.view()) {}
     Shredder(Shredder&& other) noexcept { swap(other); }
     Shredder& operator=(const Shredder& other) {
         if (this != &other) Shredder(other).swap(*this);
@@ -34,8 +34,7 @@ public:
 
     void append(std::string_view more) {
         Shredder grown;
-        grown.m_secret.reserve(size() + more.size());
-        grown.m_secret.append(m_secret).append(more);
+        grown.makeRoom(size() + more.size()).append(m_secret).append(more);
         swap(grown);
     }
 
@@ -45,18 +44,20 @@ public:
         m_secret.clear();
     }
 
-    void swap(Shredder& other) noexcept {
-        // A short text lives inside the object, so a plain swap would leave copies behind.
-        m_secret.swap(other.m_secret);
-        if (other.m_secret.empty()) other.shred();
-        if (m_secret.empty()) shred();
-    }
+    void swap(Shredder& other) noexcept { m_secret.swap(other.m_secret); }
 
     friend bool operator==(const Shredder& a, const Shredder& b) {
         return a.m_secret == b.m_secret;
     }
 
 private:
+    // Keeps even a short secret on the heap. Inside the string object, every swap would leave
+    // copies of it behind.
+    std::string& makeRoom(size_t size) {
+        if (size > 0) m_secret.reserve(size + sizeof m_secret);
+        return m_secret;
+    }
+
     std::string m_secret;
 };
 

@@ -16,7 +16,7 @@ int leaks = 0;
     if (memmem(memory, size, MARK.data(), MARK.size())) ++leaks;
 }
 
-// Short secrets live inside the holder, long ones on the heap.
+// A plain string holds the short text inside itself, the long one on the heap.
 const std::string SHORT = "s" + std::string(MARK), LONG = "a long text with a " + SHORT + " in it";
 
 // What a holder leaves behind where it lived, after `use` had it.
@@ -78,4 +78,14 @@ TEST(Shredder, LeavesNoTrace) {
     leaks = 0;
     { const std::string plain = LONG; }
     EXPECT_EQ(leaks, 1);
+}
+
+TEST(Shredder, LeavesNoTraceWhenItGrowsByCharacters) {
+    Shredder typed;
+    leaks = 0;
+    for (const char c : std::string_view("12345678secret and more")) {
+        typed.append({&c, 1});
+        countLeak(&typed, sizeof typed);
+    }
+    EXPECT_EQ(leaks, 0);
 }

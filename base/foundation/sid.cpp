@@ -29,9 +29,6 @@ constexpr uint64_t MAX_AUTHORITY = (uint64_t{1} << 48) - 1;
 constexpr uint64_t NT_AUTHORITY = 5;
 constexpr uint32_t ACCOUNTS = 21;
 
-// Marks the SIDs that the agent makes up for users without one.
-constexpr unsigned PLACEHOLDER_REVISION = 99;
-
 constexpr std::string_view EXTENDED_PREFIX = "<SID=";
 
 // Each between two blanks.
@@ -41,7 +38,8 @@ constexpr std::string_view WELL_KNOWN =
     " S-1-5-10 S-1-5-11 S-1-5-12 S-1-5-13 S-1-5-14 S-1-5-15 S-1-5-18 S-1-5-19 S-1-5-20"
     " S-1-5-21-0-0-0-496 S-1-5-21-0-0-0-497 S-1-5-33 S-1-5-65-1 S-1-5-83-0 S-1-5-84-0-0-0-0-0"
     " S-1-5-113 S-1-5-114 S-1-5-1000 S-1-15-2-1 S-1-5-80 S-1-5-80-0 S-1-18-1 S-1-18-2 ";
-constexpr std::string_view WELL_KNOWN_PREFIXES[] = {"S-1-5-32", "S-1-5-5"};
+constexpr std::string_view WELL_KNOWN_PREFIXES[] = {WELL_KNOWN_SID::BUILTIN_PREFIX,
+                                                    WELL_KNOWN_SID::LOGON_SESSION_PREFIX};
 
 [[noreturn]] void refuse(std::string_view why, std::string_view text) {
     throw BaseException(std::string(why) + std::string(text), result::BAD_DATA);
@@ -71,7 +69,8 @@ SID fromB64String(std::string_view text) {
     const int size = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
                                      reinterpret_cast<const unsigned char*>(base64.data()),
                                      static_cast<int>(base64.size()));
-    if (size < 0) refuse("Base 64 conversion failed", "");
+    // The last character holds two bits of the SID. Its other four land in the padding's byte.
+    if (size < 0 || bytes[size - 2] != 0) refuse("Base 64 conversion failed", "");
     bytes.resize(size - 2);
     return requireBinary(bytes);
 }
@@ -118,7 +117,8 @@ SID SID::fromMSString(std::string_view text) {
     // A text that ends with the authority means its sub-authority 0.
     if (parts.size() == 2) parts.push_back("0");
     const auto revision = parseNumber<uint8_t>(parts[0]);
-    if (revision != 1 && revision != PLACEHOLDER_REVISION) refuse("Unknown SID revision: ", text);
+    if (revision != 1 && parts[0] != WELL_KNOWN_SID::FAKE_SID_REVISION)
+        refuse("Unknown SID revision: ", text);
     if (parts.size() < 2) refuse("Bad number in SID: ", text);
     if (parts.size() - 2 > MAX_SUB_AUTHORITIES) refuse("Too many SID sub-authorities: ", text);
 
@@ -206,11 +206,15 @@ bool SID::isWellKnown() const {
            WELL_KNOWN.find(" " + text + " ") != std::string_view::npos;
 }
 
+bool SID::hasDomainPrefix() const {
+    return !empty() && revision() == 1 && authority() == NT_AUTHORITY &&
+           subAuthority(0) == ACCOUNTS;
+}
+
 SID SID::domainSID() const {
     requireValue();
     SID domain;
-    if (revision() == 1 && authority() == NT_AUTHORITY && subAuthorityCount() > 3 &&
-        subAuthority(0) == ACCOUNTS) {
+    if (hasDomainPrefix() && subAuthorityCount() > 3) {
         domain.m_binary = m_binary.substr(0, m_binary.size() - 4);
         --domain.m_binary[COUNT_OFFSET];
     }

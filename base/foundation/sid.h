@@ -9,6 +9,18 @@
 
 namespace zorv {
 
+namespace WELL_KNOWN_SID {
+// The revision of the SIDs that the agent makes up for users without one, and their domain.
+constexpr std::string_view FAKE_SID_REVISION = "99";
+constexpr std::string_view FAKE_DOMAIN = "S-1-5-21-11-11-11";
+// How the SIDs of built-in groups, of logon sessions, of the accounts of domains and hosts, and of
+// authentication assertions begin.
+constexpr std::string_view BUILTIN_PREFIX = "S-1-5-32";
+constexpr std::string_view LOGON_SESSION_PREFIX = "S-1-5-5";
+constexpr std::string_view DOMAIN_PREFIX = "S-1-5-21";
+constexpr std::string_view ASSERTION_PREFIX = "S-1-18";
+}  // namespace WELL_KNOWN_SID
+
 class SID final {
 public:
     static constexpr size_t MAX_SUB_AUTHORITIES = 15;
@@ -31,8 +43,8 @@ public:
     std::string toMSString() const;
     // "<SID=010500...>"
     std::string toDN() const;
-    // "\01\05\00...", for LDAP filters. Like all below but `isWellKnown`, throws BadDataException
-    // for the empty SID.
+    // "\01\05\00...", for LDAP filters. Like the functions on sub-authorities below, throws
+    // BadDataException for the empty SID.
     std::string toEscapedString() const;
 
     // 0 beyond the last one.
@@ -49,6 +61,8 @@ public:
 
     // Whether it means the same on every host, as S-1-5-32-544 does.
     bool isWellKnown() const;
+    // Whether it is the SID of a domain or of an account in one (S-1-5-21-...).
+    bool hasDomainPrefix() const;
 
     bool empty() const { return m_binary.empty(); }
     void clear() { m_binary.clear(); }

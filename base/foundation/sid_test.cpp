@@ -102,3 +102,14 @@ TEST(SID, KnowsTheWellKnown) {
         EXPECT_FALSE(SID(text).isWellKnown()) << text;
     EXPECT_FALSE(SID().isWellKnown());
 }
+
+TEST(SID, RefusesBase64WithUnusedBitsSet) {
+    EXPECT_EQ(SID("AQIAAAAAAAUgAAAAIAIAAA==").toMSString(), "S-1-5-32-544");
+    EXPECT_TRUE(SID("AQIAAAAAAAUgAAAAIAIAAB==").empty());
+}
+
+TEST(SID, TellsThoseOfDomains) {
+    EXPECT_TRUE(SID(WELL_KNOWN_SID::FAKE_DOMAIN).hasDomainPrefix());
+    for (const char* other : {"", "S-1-5-32-544", "S-1-5-210-1", "S-99-5-21-1-2-3"})
+        EXPECT_FALSE(SID(other).hasDomainPrefix()) << other;
+}

@@ -178,4 +178,34 @@ bool isValidEtherAddress(std::string_view text) {
            });
 }
 
+bool endsWith(std::string_view text, std::string_view suffix, Case match) {
+    return text.size() > suffix.size() &&
+           startsWith(text.substr(text.size() - suffix.size()), suffix, match);
+}
+
+std::string appendIfMissing(std::string_view text, std::string_view separator,
+                            std::string_view tail) {
+    std::string whole(text);
+    if (text.find(separator) == text.npos) whole.append(separator).append(tail);
+    return whole;
+}
+
+std::string escapeSpecialChars(std::string_view text) {
+    constexpr std::string_view SPECIAL = "$\\\n\t\f\r", WRITTEN_AS = "$\\ntfr";
+    const size_t first = text.find_first_not_of(' '), last = text.find_last_not_of(' ');
+    std::string escaped;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (const size_t special = SPECIAL.find(c); special != SPECIAL.npos)
+            escaped += {'\\', WRITTEN_AS[special]};
+        else if (i < first || i > last)
+            escaped += "\\ ";
+        else if (IsPrintChar(c))
+            escaped += c;
+        else
+            escaped += "\\0x" + intToString(static_cast<signed char>(c), 16);
+    }
+    return escaped;
+}
+
 }  // namespace zorv

@@ -31,6 +31,8 @@ std::string trim(std::string_view text);
 
 bool equalNoCase(std::string_view a, std::string_view b);
 bool startsWith(std::string_view text, std::string_view prefix, Case match);
+// Whether the text is longer than `suffix` and ends with it.
+bool endsWith(std::string_view text, std::string_view suffix, Case match);
 bool containsNoCase(std::string_view text, std::string_view part);
 
 // Orders the keys of maps without regard to case.
@@ -60,6 +62,9 @@ std::vector<std::string> splitEscaped(std::string_view text, std::string_view de
 
 // The whole text when there is no separator in it.
 std::string substringBefore(std::string_view text, std::string_view separator);
+// Appends `separator` and `tail` unless the text contains the separator, as a realm to a name.
+std::string appendIfMissing(std::string_view text, std::string_view separator,
+                            std::string_view tail);
 
 template <class List>
 std::string joinStrings(const List& list, std::string_view separator) {
@@ -76,6 +81,23 @@ std::string joinStrings(const List& list, std::string_view separator) {
 template <class List>
 std::string joinComma(const List& list) {
     return joinStrings(list, ", ");
+}
+
+// Joins at most `limit` texts or numbers with commas, for a message. A longer list ends with
+// ",...<truncated>".
+template <class List>
+std::string joinLimited(const List& list, size_t limit) {
+    std::string joined;
+    size_t count = 0;
+    for (const auto& item : list) {
+        if (count++ == limit) return joined + ",...<truncated>";
+        if (!joined.empty()) joined += ", ";
+        if constexpr (std::integral<typename List::value_type>)
+            joined += std::to_string(item);
+        else
+            joined += item;
+    }
+    return joined;
 }
 
 // The number that the whole text is; nothing when there is anything else in it or the number
@@ -107,6 +129,10 @@ std::string timeToString(time_t time);
 
 // Whether all characters are printable ASCII.
 bool isPrintable(std::string_view text);
+
+// Makes the text safe to show or store on one line. "$", backslashes and the blanks at both ends
+// get a backslash; unprintable characters become "\n", "\t", "\f", "\r" or "\0x1b".
+std::string escapeSpecialChars(std::string_view text);
 
 // "0:1B:63:84:45:e6" and the like.
 bool isValidEtherAddress(std::string_view text);

@@ -106,3 +106,22 @@ TEST(Text, KnowsEtherAddresses) {
                             "0:1:2:3:4:0x5", "0:1:2:3:4:5 ", "0:1:2:3:4:-5"})
         EXPECT_FALSE(isValidEtherAddress(bad)) << bad;
 }
+
+TEST(Text, KnowsItsEnd) {
+    EXPECT_TRUE(endsWith("xabc", "ABC", Case::ignored));
+    EXPECT_FALSE(endsWith("xabc", "ABC", Case::exact));
+    EXPECT_FALSE(endsWith("abc", "abc", Case::exact));
+    EXPECT_EQ(appendIfMissing("ann", "@", "CORP"), "ann@CORP");
+    EXPECT_EQ(appendIfMissing("ann@OTHER", "@", "CORP"), "ann@OTHER");
+}
+
+TEST(Text, ShortensLongLists) {
+    EXPECT_EQ(joinLimited(std::vector<std::string>{"a", "b", "c"}, 2), "a, b,...<truncated>");
+    EXPECT_EQ(joinLimited(std::vector{1, -2}, 2), "1, -2");
+}
+
+TEST(Text, EscapesForOneLine) {
+    EXPECT_EQ(escapeSpecialChars("  a $b\n "), R"(\ \ a \$b\n\ )");
+    EXPECT_EQ(escapeSpecialChars("\\\x01\xe9"), R"(\\\0x1\0xffffffe9)");
+    EXPECT_EQ(escapeSpecialChars("  "), R"(\ \ )");
+}

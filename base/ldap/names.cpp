@@ -17,6 +17,10 @@ std::string_view classOf(std::string_view kind) {
     return "*";
 }
 
+bool isExtended(std::string_view text) {
+    return text.starts_with('<') && text.find(';') != text.npos;
+}
+
 }  // namespace
 
 std::string firstRDN(std::string_view dn) {
@@ -32,6 +36,20 @@ std::string parentDN(std::string_view dn) {
     std::string parent = DN::parent(dn);
     if (dn.starts_with(',') || parent.size() == dn.size()) throw BaseException("bad DN", 1);
     return parent;
+}
+
+std::string dnOfExtendedDN(std::string_view text) {
+    if (!isExtended(text)) return std::string(text);
+    if (text.find(">;") == text.npos) throw BaseException("bad extended DN", 1);
+    return DN::dnFromExtendedDN(text);
+}
+
+std::string guidPartOfExtendedDN(std::string_view text) {
+    if (!isExtended(text)) return std::string(text);
+    const size_t start = text.find("<GUID=");
+    const size_t end = text.find('>', start);
+    if (end == text.npos) throw BaseException("bad extended DN", 1);
+    return std::string(text.substr(start, end + 1 - start));
 }
 
 std::string makeChildDN(std::string_view parent, std::string_view value, std::string_view type) {

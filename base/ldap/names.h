@@ -14,6 +14,11 @@ std::string firstRDN(std::string_view dn);
 // "DC=example" of "CN=John,DC=example". Throws BaseException when there is no parent.
 std::string parentDN(std::string_view dn);
 
+// The plain DN, and the "<GUID=...>", of an extended DN. Both return any other name unchanged, and
+// throw BaseException when an extended DN lacks that part.
+std::string dnOfExtendedDN(std::string_view text);
+std::string guidPartOfExtendedDN(std::string_view text);
+
 // `value` as it stands in a DN: names from outside go through DN::escapeDNString first.
 std::string makeChildDN(std::string_view parent, std::string_view value, std::string_view type);
 // An object with that DN below another one. Nothing is read from the directory.

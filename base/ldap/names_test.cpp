@@ -58,4 +58,13 @@ TEST(LdapNames, FindsValuesInFiltersAndNames) {
         EXPECT_THROW(extractAttrValue("cn", bad), LDAPException);
 }
 
+TEST(Names, TakesExtendedNamesApart) {
+    EXPECT_EQ(dnOfExtendedDN("<SID=01>;<GUID=ab>;CN=u,DC=d"), "CN=u,DC=d");
+    EXPECT_EQ(guidPartOfExtendedDN("<SID=01>;<GUID=ab>;CN=u,DC=d"), "<GUID=ab>");
+    EXPECT_EQ(dnOfExtendedDN("CN=a\\>;b"), "CN=a\\>;b");
+    EXPECT_EQ(guidPartOfExtendedDN("<GUID=ab>"), "<GUID=ab>");
+    EXPECT_THROW(dnOfExtendedDN("<GUID=ab;CN=u"), BaseException);
+    EXPECT_THROW(guidPartOfExtendedDN("<SID=01>;CN=u"), BaseException);
+}
+
 }  // namespace zorv

@@ -23,9 +23,7 @@ LogCategory logger("network.state");
 using std::chrono::nanoseconds;
 using std::chrono::seconds;
 
-nanoseconds configuredTimeout() {
-    return seconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', 15));
-}
+nanoseconds configuredTimeout() { return Props().getTimeout(PN::QUORAD_UDP_TIMEOUT, 15); }
 
 // False when this program has no background queue.
 bool renewLater(const DCInfo& dc) {

@@ -34,8 +34,7 @@ constexpr unsigned SMB = serviceOf(ServiceType::smb).bit();
 constexpr unsigned NTP = serviceOf(ServiceType::ntp).bit();
 
 Deadline serviceDeadline(Deadline deadline) {
-    return deadline.within(
-        std::chrono::seconds(Props().getTime(PN::QUORAD_TCP_CONNECT_TIMEOUT, 's', 10)));
+    return deadline.within(Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10));
 }
 
 bool usesKerberosOverUdp() {

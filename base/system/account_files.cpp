@@ -48,9 +48,18 @@ std::vector<std::string> membersOf(std::string_view list) {
     return members;
 }
 
+thread_local int lookupDepth = 0;
+
+struct LookupScope {
+    LookupScope() { ++lookupDepth; }
+    ~LookupScope() { --lookupDepth; }
+};
+
 template <class Entry, class Matches>
-std::optional<Entry> find(AccountFile file, std::optional<Entry> (*next)(AccountFile&),
+std::optional<Entry> find(const char* path, std::optional<Entry> (*next)(AccountFile&),
                           Matches matches) {
+    const LookupScope inside;
+    AccountFile file{readFile(path)};
     while (auto entry = next(file)) {
         if (!isCompatibilityEntry(entry->name) && matches(*entry)) return entry;
     }
@@ -93,26 +102,36 @@ std::optional<GroupEntry> nextGroupEntry(AccountFile& file) {
 }
 
 std::optional<PasswdEntry> localGetpwnam(std::string_view name) {
-    return find(openPasswdFile(), nextPasswdEntry,
+    return find(LOCAL_PASSWD_PATH, nextPasswdEntry,
                 [&](const PasswdEntry& user) { return user.name == name; });
 }
 
 std::optional<GroupEntry> localGetgrnam(std::string_view name) {
-    return find(openGroupFile(), nextGroupEntry,
+    return find(LOCAL_GROUP_PATH, nextGroupEntry,
                 [&](const GroupEntry& group) { return group.name == name; });
 }
 
+std::optional<PasswdEntry> getpwuidLocal(uid_t uid) {
+    return find(LOCAL_PASSWD_PATH, nextPasswdEntry,
+                [&](const PasswdEntry& user) { return user.uid == uid; });
+}
+
+std::optional<GroupEntry> getgrgidLocal(gid_t gid) {
+    return find(LOCAL_GROUP_PATH, nextGroupEntry,
+                [&](const GroupEntry& group) { return group.gid == gid; });
+}
+
 std::optional<std::string> localUserNameByUid(uid_t uid) {
-    const auto found = find(openPasswdFile(), nextPasswdEntry,
-                            [&](const PasswdEntry& user) { return user.uid == uid; });
+    const auto found = getpwuidLocal(uid);
     return found ? std::optional(found->name) : std::nullopt;
 }
 
 std::optional<std::string> localGroupNameByGid(gid_t gid) {
-    const auto found = find(openGroupFile(), nextGroupEntry,
-                            [&](const GroupEntry& group) { return group.gid == gid; });
+    const auto found = getgrgidLocal(gid);
     return found ? std::optional(found->name) : std::nullopt;
 }
+
+bool insideLocalLookup() { return lookupDepth > 0; }
 
 std::vector<gid_t> localGroupsOfUser(std::string_view user, gid_t primaryGroup) {
     std::vector<gid_t> groups{primaryGroup};

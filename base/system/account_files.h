@@ -38,8 +38,11 @@ struct AccountFile {
     size_t position = 0;
 };
 
-AccountFile openPasswdFile(const std::string& path = "/etc/passwd");
-AccountFile openGroupFile(const std::string& path = "/etc/group");
+constexpr const char* LOCAL_PASSWD_PATH = "/etc/passwd";
+constexpr const char* LOCAL_GROUP_PATH = "/etc/group";
+
+AccountFile openPasswdFile(const std::string& path = LOCAL_PASSWD_PATH);
+AccountFile openGroupFile(const std::string& path = LOCAL_GROUP_PATH);
 
 // The next entry, nothing at the end. Lines that are no entries are passed over; those that begin
 // with "+" or "-" and stand for other sources count as entries, with 0 for a missing number.
@@ -49,8 +52,14 @@ std::optional<GroupEntry> nextGroupEntry(AccountFile& file);
 // These find accounts only, never "+" and "-" entries.
 std::optional<PasswdEntry> localGetpwnam(std::string_view name);
 std::optional<GroupEntry> localGetgrnam(std::string_view name);
+std::optional<PasswdEntry> getpwuidLocal(uid_t uid);
+std::optional<GroupEntry> getgrgidLocal(gid_t gid);
 std::optional<std::string> localUserNameByUid(uid_t uid);
 std::optional<std::string> localGroupNameByGid(gid_t gid);
+
+// Whether this thread is inside one of the look-ups above. Code that they reach, such as the log,
+// must then not look an account up itself.
+bool insideLocalLookup();
 
 // The primary group first, then each group that lists the user.
 std::vector<gid_t> localGroupsOfUser(std::string_view user, gid_t primaryGroup);

@@ -103,6 +103,19 @@ TEST_F(AccountFiles, KeepOtherSourcesApartFromAccounts) {
     EXPECT_FALSE(localUserNameByUid(0));
 }
 
+TEST_F(AccountFiles, AreSearchedByNumber) {
+    EXPECT_EQ(getpwuidLocal(1001)->home, "/home/dave");
+    EXPECT_THAT(getgrgidLocal(50)->members, ElementsAre("dave", "erin"));
+    EXPECT_FALSE(getpwuidLocal(7));
+
+    static bool wasInside = false;
+    setExceptionRecorder([](const ExceptionRecord&) { wasInside = insideLocalLookup(); });
+    std::filesystem::remove("/etc/group");
+    EXPECT_THROW(getgrgidLocal(50), SystemException);
+    EXPECT_TRUE(wasInside);
+    EXPECT_FALSE(insideLocalLookup());
+}
+
 TEST_F(AccountFiles, ThatAreMissingAreNoEmptyOnes) {
     std::filesystem::remove("/etc/group");
     EXPECT_THROW(localGroupNameByGid(0), SystemException);

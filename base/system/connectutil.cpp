@@ -71,7 +71,7 @@ int connectNonBlocking(int socket, const sockaddr_in& address, Deadline deadline
 }
 
 int checkTcpConnect(const sockaddr_in& address) {
-    const std::chrono::seconds limit(Props().getTime(PN::QUORAD_TCP_CONNECT_TIMEOUT, 's', 10));
+    const std::chrono::seconds limit = Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10);
     const Descriptor probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (probe < 0) return 1;
     const int error = connectWithTimeout(probe, address, Deadline::after(limit));

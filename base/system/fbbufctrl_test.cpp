@@ -32,5 +32,17 @@ TEST(FBBufCtrl, TakesNothingWhenItIsFull) {
     EXPECT_THROW(control.fAlloc(SIZE_MAX), BufferFullException);
     EXPECT_THROW(control.fStrdup("123456"), BufferFullException);
     EXPECT_STREQ(control.fStrdup("12345"), "12345");
-    EXPECT_THROW(FBBufCtrl(nullptr, 0, 8).fAlloc(1), BufferFullException);
+}
+
+TEST(FBBufCtrl, PacksWithoutAlignmentAndFormats) {
+    char buffer[8];
+    FBBufCtrl control(buffer, sizeof buffer, 0);
+    EXPECT_EQ(control.fAlloc(1), buffer);
+    EXPECT_EQ(control.bAlloc(3), buffer + 5);
+    EXPECT_THROW(control.fsprintf("%d", 1234), BufferFullException);
+    EXPECT_STREQ(control.fsprintf("%d", 123), "123");
+    EXPECT_THROW(control.fAlloc(1), BufferFullException);
+
+    EXPECT_THROW(FBBufCtrl(nullptr, 8, 8).fAlloc(1), zorv::BadDataException);
+    EXPECT_THROW(FBBufCtrl(buffer, 8, 6).bAlloc(1), zorv::BadDataException);
 }

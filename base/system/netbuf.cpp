@@ -121,12 +121,16 @@ std::string NetBuf::getString() {
     return m_bytes.substr(pass(size + 1), size);
 }
 
-Guid NetBuf::getGUID() { return Guid::fromRawString(getBytes(Guid::SIZE)); }
+Guid NetBuf::getGUID() {
+    const Guid guid = Guid::fromRawString({itemAt(m_cursor, Guid::SIZE), Guid::SIZE});
+    m_cursor += Guid::SIZE;
+    return guid;
+}
 
 SID NetBuf::getSID() {
     const auto sid = SID::fromBinary(data().substr(std::min(m_cursor, length())));
     if (!sid) throw NetBufException("NetBuf::getSID - SID cannot be extracted", OUT_OF_BUFFER);
-    pass(sid->binary().size());
+    m_cursor += sid->binary().size();
     return *sid;
 }
 

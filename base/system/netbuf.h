@@ -56,6 +56,7 @@ public:
     std::string getByteString(size_t count) { return std::string(getBytes(count)); }
     // The text up to the next zero byte, which must be there; the cursor passes it.
     std::string getString();
+    // These two move the cursor by exactly their size, whatever the alignment.
     Guid getGUID();
     SID getSID();
 

@@ -239,4 +239,14 @@ TEST(NetBuf, ReadsTextsWithinTheMessage) {
     EXPECT_EQ(deferred, 6u);
 }
 
+TEST(NetBuf, ReadsIdentifiersWithoutAlignment) {
+    const SID sid("S-1-5-18");
+    const Guid guid = Guid::generate();
+    NetBuf in(sid.binary() + std::string(guid.bytes()) + sid.binary());
+    in.setAlignment(8);
+    EXPECT_EQ(in.getSID(), sid);
+    EXPECT_EQ(in.getGUID(), guid);
+    EXPECT_EQ(in.getSID(), sid);
+}
+
 }  // namespace zorv

@@ -30,16 +30,12 @@ constexpr int BUFFER_SIZE = 8192;
     throw BSDSocketsException(text + ": " + safeStrerror(error), error, where);
 }
 
-BSDSockets::Timeout timeoutSetting(std::string_view key, int otherwise) {
-    return std::chrono::seconds(Props().getTime(key, 's', otherwise));
-}
-
 }  // namespace
 
 BSDSockets::BSDSockets()
-    : m_connectTimeout(timeoutSetting("quorad.ldap.socket.timeout", 5)),
-      m_sendTimeout(timeoutSetting("ldap.send.timeout", 30)),
-      m_recvTimeout(timeoutSetting("ldap.recv.timeout", 30)) {}
+    : m_connectTimeout(Props().getTimeout("quorad.ldap.socket.timeout", 5)),
+      m_sendTimeout(Props().getTimeout("ldap.send.timeout", 30)),
+      m_recvTimeout(Props().getTimeout("ldap.recv.timeout", 30)) {}
 
 const NetAddr& BSDSockets::resolveName(const std::string& host) {
     addrinfo wanted{};

@@ -9,6 +9,7 @@
 
 #include <thread>
 
+#include "base/foundation/properties.h"
 #include "base/system/test_peer.h"
 
 using namespace std::chrono_literals;
@@ -212,6 +213,19 @@ TEST_F(Sockets, FindTheirPeerByName) {
     EXPECT_EQ(client.resolveName("localhost").toString(), "127.0.0.1");
     EXPECT_THROW(client.resolveName("nobody.invalid"), BSDSocketsException);
     EXPECT_EQ(client.getAddress().toString(), "127.0.0.1");
+}
+
+TEST(SocketTimeouts, AreOffWhenTheyAreMinusOne) {
+    Props().loadText("ldap.recv.timeout: -1\n");
+    const TestPeer peer(SOCK_STREAM);
+    BSDSockets client;
+    Props().deleteProperty("ldap.recv.timeout");
+    client.connect(peer.address(), SOCK_STREAM);
+    const Deadline deadline = Deadline::after(100ms);
+    client.setDeadline(deadline);
+    char byte;
+    EXPECT_THROW(client.recv(&byte, 1), BSDSocketsException);
+    EXPECT_TRUE(deadline.hasPassed());
 }
 
 }  // namespace zorv

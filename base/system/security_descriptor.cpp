@@ -4,11 +4,14 @@
 #include <climits>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
 #include "base/system/netbuf.h"
 
 namespace zorv {
 
 namespace {
+
+LogCategory logger("com.velmora.secdesc");
 
 constexpr size_t ACL_HEADER = 8;
 constexpr uint8_t ACL_REVISION_OBJECTS = 4;
@@ -39,6 +42,15 @@ std::string marshalEntry(const ACEntry& entry) {
     out.putBytes(entry.data);
     out.putUint16At(static_cast<uint16_t>(out.length()), 2);
     return std::string(out.data());
+}
+
+size_t sizeOf(const ACEntry& entry) {
+    constexpr size_t ENTRY_HEADER = 8;
+    size_t size = ENTRY_HEADER + entry.sid.binary().size() + entry.data.size();
+    if (!entry.isObject()) return size;
+    for (const uint32_t flag : {ACEntry::OBJECT_TYPE, ACEntry::INHERITED_OBJECT_TYPE})
+        if (entry.objectFlags & flag) size += Guid::SIZE;
+    return size + sizeof entry.objectFlags;
 }
 
 // Takes the next entry out of its list.
@@ -203,6 +215,41 @@ bool SecurityDescriptor::isObjectAllowed(const SID& sid, const Guid& object) con
 
 bool SecurityDescriptor::isObjectDenied(const SID& sid, const Guid& object) const {
     return findObjectAce(false, sid, object);
+}
+
+void ACEntry::dump() const {
+    if (isObject())
+        LOG(logger, DEBUG,
+            "------- ACE: type=0x%02x, flags=0x%02x, size=0x%02zx, mask=0x%x, object flags=0x%x, "
+            "object guid=%s, sid=%s\n",
+            type, flags, sizeOf(*this), mask, objectFlags & 0xff, objectType.toString().c_str(),
+            sid.toMSString().c_str());
+    else
+        LOG(logger, DEBUG, "------- ACE: size=%zu type=0x%x flags=0x%x mask=0x%x sid=%s\n",
+            sizeOf(*this), type, flags, mask, sid.toMSString().c_str());
+}
+
+void ACList::dump() const {
+    constexpr const char* TITLES_BY_RANK[] = {"--Denies--", "--Allows--", "--Inherited Denies--",
+                                              "--Inherited Allows--"};
+    size_t size = ACL_HEADER;
+    for (const ACEntry& entry : m_entries) size += sizeOf(entry);
+    LOG(logger, DEBUG, "ACList: revision=%d size=%zu aceCount=%zu\n", m_revision, size,
+        m_entries.size());
+    for (int shown = 0; shown < std::ssize(TITLES_BY_RANK); ++shown) {
+        LOG(logger, DEBUG, "    %s\n", TITLES_BY_RANK[shown]);
+        for (const ACEntry& entry : m_entries)
+            if (rank(entry) == shown) entry.dump();
+    }
+}
+
+void SecurityDescriptor::dump() const {
+    LOG(logger, DEBUG, "SecurityDescriptor: Populated = 0x%x  Revision=0x%x  Type=0x%x\n",
+        m_populated, m_revision, m_control);
+    if (!m_owner.empty()) LOG(logger, DEBUG, "    Owner = %s\n", m_owner.toEscapedString().c_str());
+    if (!m_group.empty()) LOG(logger, DEBUG, "    Group = %s\n", m_group.toEscapedString().c_str());
+    for (const auto* list : {&m_dacl, &m_sacl})
+        if (*list && !(*list)->entries().empty()) (*list)->dump();
 }
 
 }  // namespace zorv

@@ -47,6 +47,7 @@ struct ACEntry {
     bool isAllow() const;
     bool isObject() const;
     bool isInherited() const { return flags & INHERITED; }
+    void dump() const;
 
     friend bool operator==(const ACEntry&, const ACEntry&) = default;
 };
@@ -65,6 +66,7 @@ public:
     std::string marshal() const;
     // Reads the list that the bytes begin with. Throws NetBufException when it is damaged.
     static ACList unmarshal(std::string_view bytes);
+    void dump() const;
 
     friend bool operator==(const ACList&, const ACList&) = default;
 
@@ -109,6 +111,9 @@ public:
 
     // Which parts were set since the descriptor was made or read: 1 owner, 2 group, 4 DACL, 8 SACL.
     unsigned populated() const { return m_populated; }
+
+    // Writes the descriptor with its lists and their entries to the log, at level DEBUG.
+    void dump() const;
 
 private:
     // In the order of their offsets in the header.

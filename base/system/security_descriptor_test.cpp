@@ -1,9 +1,13 @@
 #include "base/system/security_descriptor.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/files.h"
 #include "base/foundation/hex.h"
+#include "base/foundation/log_config.h"
+#include "base/foundation/properties.h"
 
 using namespace std::string_literals;
 
@@ -167,6 +171,25 @@ TEST(SecurityDescriptor, FindsRightsOnOneProperty) {
     EXPECT_FALSE(descriptor.isObjectDenied(SYSTEM, property));
     EXPECT_TRUE(descriptor.isObjectDenied(ADMINS, property));
     EXPECT_FALSE(descriptor.isObjectAllowed(EVERYONE, property));
+}
+
+TEST(SecurityDescriptor, IsDumpedToTheLog) {
+    Props();
+    ReconfigureLevels({{"log", "DEBUG"},
+                       {"logger.destination", "/tmp/dump.log"},
+                       {"logger.file.flush.frequency", "1"}});
+    ACList list;
+    list.addEntry({.mask = 0x10, .sid = SID("S-1-1-0")});
+    list.addEntry({.type = ACEntry::DENIED_OBJECT,
+                   .sid = SID("S-1-5-18"),
+                   .objectFlags = ACEntry::OBJECT_TYPE});
+    SecurityDescriptor descriptor;
+    descriptor.setDacl(list);
+    descriptor.dump();
+    EXPECT_THAT(readFile("/tmp/dump.log"),
+                testing::ContainsRegex("Populated = 0x4.*revision=4 size=68 aceCount=2.*--Denies--"
+                                       ".*size=0x28.*S-1-5-18.*--Allows--.*size=20.*S-1-1-0"));
+    EXPECT_EQ(list.marshal().size(), 68u);
 }
 
 TEST(ACList, SortsAndLimitsItsEntries) {

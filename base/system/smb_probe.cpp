@@ -56,7 +56,7 @@ std::string withCode(const char* text, int error) {
 }  // namespace
 
 int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline deadline) {
-    const std::chrono::seconds timeout(Props().getTime("quorad.tcp.connect.timeout", 's', 10));
+    const std::chrono::seconds timeout = Props().getTimeout("quorad.tcp.connect.timeout", 10);
     const auto failed = [&](const char* text, ssize_t result) {
         error = withCode(text, errno);
         return result == IO_TIMED_OUT ? ETIME : 1;
