@@ -31,6 +31,9 @@ struct SysRights {
     friend bool operator==(const SysRights&, const SysRights&) = default;
 };
 
+// The kind of the joined zone decides the form of its records and some rules of the answers.
+enum class ZoneStyle { classic, hierarchical };
+
 // A bulk load asks for quick answers: those that are the same for all users cost no query.
 enum class Answer { exact, quick };
 

@@ -13,8 +13,6 @@
 
 namespace zorv::sam {
 
-enum class ZoneStyle { classic, hierarchical };
-
 // A reader serves one thread at a time and one state of the file. Its queries throw when the file
 // or the user's local groups can't be read; drop the reader then.
 class XRDataReader final {

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "base/foundation/logger.h"
@@ -26,13 +25,6 @@ Pool& pool() {
     return instance;
 }
 
-std::optional<Generation> installedGeneration() {
-    struct stat status {};
-    if (stat(XR_CACHE_PATH, &status) != 0) return std::nullopt;
-    return Generation{status.st_ino, status.st_size,
-                      status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
-}
-
 std::unique_ptr<SamReader> takeIdleReader() {
     const std::lock_guard hold(pool().mutex);
     if (pool().idle.empty()) return nullptr;
@@ -42,6 +34,13 @@ std::unique_ptr<SamReader> takeIdleReader() {
 }
 
 }  // namespace
+
+std::optional<Generation> installedGeneration() {
+    struct stat status {};
+    if (stat(XR_CACHE_PATH, &status) != 0) return std::nullopt;
+    return Generation{status.st_ino, status.st_size,
+                      status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
+}
 
 std::unique_ptr<SamReader> GetReader() {
     LOG(logger, TRACE, "samreader GetReader : %zu", idleReaderCount());

@@ -8,6 +8,7 @@
 #include <sys/types.h>
 
 #include <memory>
+#include <optional>
 
 #include "base/rights/data_reader.h"
 
@@ -21,6 +22,9 @@ struct Generation {
 
     friend bool operator==(const Generation&, const Generation&) = default;
 };
+
+// Nothing when there is no file.
+std::optional<Generation> installedGeneration();
 
 struct SamReader {
     const Generation generation;

@@ -1,0 +1,200 @@
+#include "base/rights/load.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/foundation/setting.h"
+#include "base/locate/thread_context.h"
+#include "base/rights/computer_roles.h"
+#include "base/rights/reader_pool.h"
+#include "base/rights/sam_loader.h"
+#include "base/users/attribute_lists.h"
+#include "safe/replace_file.h"
+
+namespace zorv::sam {
+namespace {
+
+LogCategory logger("sam.loader");
+LogCategory markerLogger("sam.loader.marker");
+
+// Other programs ask for a build by making one of these files.
+constexpr char PRESTAGE_FILE[] = "/var/velmorix/.prestage.success";
+constexpr char REFRESH_FILE[] = "/var/velmorix/.xr.cache.needs.refreshing";
+
+// Where the stores' times are kept: in the cache file those that it was built from, in the marker
+// object those of the objects in the object cache. They differ when another process has built.
+constexpr char STORE_TIMES_KEY[] = "store_times";
+constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
+
+std::optional<std::chrono::nanoseconds> modificationTime(const char* path) {
+    struct stat status {};
+    if (stat(path, &status) != 0) return std::nullopt;
+    return std::chrono::seconds(status.st_mtim.tv_sec) +
+           std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+}
+
+// Nothing when no sound cache is installed. Unlike a query, this reads every page of the file.
+std::optional<std::string> installedStoreTimes() {
+    try {
+        const auto cache = XRCache::Open(XR_CACHE_PATH, XRCache::Mode::readOnly);
+        Sqlite::Statement check = cache->prepare("pragma quick_check(1)");
+        if (!cache->hasCurrentSchema() || !check.step() || check.columnText(0) != "ok")
+            return std::nullopt;
+        return cache->getData(STORE_TIMES_KEY).value_or("");
+    } catch (const Sqlite::DBException&) {
+        return std::nullopt;
+    }
+}
+
+ZoneStores openStores(ZoneStyle style) {
+    try {
+        return openStoresInTree(style);
+    } catch (const std::exception& e) {
+        LOG(logger, ERROR, "Unable to open AzMan interfaces: %s", e.what());
+        throw;
+    }
+}
+
+ADObject findOwnComputer(CacheOps ops) {
+    // An ordinary look-up would ask for the computer's rights, which may be what is missing.
+    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const std::string sid = loadSettingWithDefault("hostsid", "");
+    const ADObject computer =
+        sid.empty() ? nullptr : find(SID::fromMSString(sid), *getUserAttributes(), ops);
+    if (isUsable(computer)) return computer;
+    const std::string problem = "Failed to find the the computer object with SID '" + sid + "'";
+    LOG(logger, ERROR, "%s", problem.c_str());
+    throw NotFoundException(problem);
+}
+
+class Load final {
+public:
+    Load(ZoneStyle style, LoadOptions options)
+        : m_style(style),
+          m_fromAD(options.reloadFromAD || m_refreshRequest),
+          m_stores(openStores(style)),
+          m_computer(findOwnComputer(m_fromAD ? refreshOps : defaultOps)),
+          m_rebuild(options.force) {}
+
+    bool run() {
+        const auto installed = installedStoreTimes();
+        // The object cache can't know more than a sound cache file, but it can know less.
+        if (installed)
+            for (const ZoneStore& zone : m_stores)
+                getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();
+        m_storesChanged = installed != timesToText(timesOf(m_stores));
+        m_rebuild = m_rebuild || m_storesChanged || isRequestedByFile();
+        if (m_style == ZoneStyle::hierarchical && !(m_rebuild && m_fromAD)) checkComputerRoles();
+        if (!m_rebuild) return false;
+
+        const ADObject marker = initMarkerObject();
+        buildAndInstall(marker);
+        LOG(logger, DEBUG, "Caching computer role search marker!");
+        marker[STORE_TIMES_ATTRIBUTE] = timesToText(timesOf(m_stores));
+        dcCache().store(marker);
+        removeRequestFiles();
+        return true;
+    }
+
+private:
+    bool isRequestedByFile() const {
+        const char* file = m_refreshRequest                   ? "xr.cache refresh marker"
+                           : access(PRESTAGE_FILE, F_OK) == 0 ? "pre-stage join status"
+                                                              : nullptr;
+        if (file)
+            LOG(markerLogger, DEBUG, "force a reload of xr data due to existence of %s file.",
+                file);
+        return file != nullptr;
+    }
+
+    void removeRequestFiles() const {
+        unlink(PRESTAGE_FILE);
+        // A request that was renewed during the build is left for the next one.
+        if (!m_refreshRequest || modificationTime(REFRESH_FILE) != m_refreshRequest) return;
+        unlink(REFRESH_FILE);
+        LOG(markerLogger, DEBUG, "Deleted xr.cache refresh marker file (mod time:%s).",
+            timeToString(duration_cast<std::chrono::seconds>(*m_refreshRequest).count()).c_str());
+    }
+
+    void checkComputerRoles() {
+        try {
+            if (!computerRolesRequireUpdate(m_computer, m_lastMarker, lookupFlags())) return;
+            LOG_DIAG(logger,
+                     "There are changes in computer or computer role group objects in AD, force a "
+                     "reload of xr data from AD.");
+            m_rebuild = m_fromAD = true;
+        } catch (const ZORVException& e) {
+            LOG(logger, INFO,
+                "Unable to determine if there's changes in computer or computer role groups "
+                "objects in AD:%s. Use load=%d, reloadFromAD=%d options to reload of xr data.",
+                e.what(), m_rebuild, m_fromAD);
+        }
+    }
+
+    // A group that has just got a role may have a cached list of members without the users that
+    // the role makes visible.
+    CacheOps lookupFlags() const {
+        return m_fromAD || m_storesChanged ? refreshOps | CacheOps::forced : defaultOps;
+    }
+
+    void fill(XRCache& cache, const ADObject& marker) {
+        const std::string cachedTimes =
+            m_lastMarker.isNull() ? "" : m_lastMarker.getString(STORE_TIMES_ATTRIBUTE);
+        const StoreSource source(timesFromText(cachedTimes), m_fromAD);
+        if (m_style == ZoneStyle::hierarchical)
+            loadComputerRolesScope(m_stores, marker, m_computer, source, lookupFlags());
+
+        SamLoader loader(cache, m_style, source, lookupFlags());
+        for (const ZoneStore& zone : m_stores) loader.loadStore(zone);
+        loader.loadLocalAccounts();
+        cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
+    }
+
+    void buildAndInstall(const ADObject& marker) {
+        LOG(markerLogger, DEBUG, "start db load\n");
+        FileReplacement file;
+        if (const int error =
+                file.open(XR_CACHE_PATH, {.mode = XR_CACHE_MODE}, XR_CACHE_BUILD_MARK))
+            throwSystemError(std::string("Cannot create a new ") + XR_CACHE_PATH, error);
+        const std::string buildPath = file.temporaryPath();
+        const auto cache = XRCache::Open(buildPath, XRCache::Mode::readWrite);
+        fill(*cache, marker);
+        cache->close();
+        LOG(markerLogger, DEBUG, "end db load\n");
+
+        if (const int count = getCacheAccess().disconnectCount; count != m_disconnectCount)
+            throw BaseException(VS("Disconnection detected. DB: %s update fail [%i][%i]",
+                                   buildPath.c_str(), m_disconnectCount, count),
+                                result::NETWORK_ERROR);
+        if (const int error = file.commit())
+            throw IOException(VS("Cannot rename DB from %s to %s errno:%d.\n", buildPath.c_str(),
+                                 XR_CACHE_PATH, error),
+                              error);
+        InternalReload();
+        LOG(logger, INFO, "DB: %s update successfully", XR_CACHE_PATH);
+    }
+
+    const ZoneStyle m_style;
+    const int m_disconnectCount = getCacheAccess().disconnectCount;
+    const std::optional<std::chrono::nanoseconds> m_refreshRequest = modificationTime(REFRESH_FILE);
+    const ADObject m_lastMarker = cachedMarkerObject();
+    bool m_fromAD;
+    ZoneStores m_stores;
+    const ADObject m_computer;
+    bool m_rebuild;
+    bool m_storesChanged = false;
+};
+
+}  // namespace
+
+bool loadSam(const BuildLock&, ZoneStyle style, LoadOptions options) {
+    // A question that builds a missing cache may come from the middle of a bulk load.
+    const ScopedThreadFlag notBulk(&NetThreadContext::bulkFillInProgress, false);
+    return Load(style, options).run();
+}
+
+}  // namespace zorv::sam

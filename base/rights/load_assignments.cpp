@@ -1,0 +1,226 @@
+// Loads who holds which role.
+
+#include "base/cache/categories.h"
+#include "base/directory/find.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/ldap/errors.h"
+#include "base/locate/thread_context.h"
+#include "base/membership/group_members.h"
+#include "base/rights/computer_roles.h"
+#include "base/rights/insert_row.h"
+#include "base/rights/principal_type.h"
+#include "base/rights/sam_loader.h"
+#include "base/users/find.h"
+
+namespace zorv::sam {
+namespace {
+
+LogCategory logger("sam.loader");
+
+constexpr std::string_view LOCAL_SUFFIX = "@localhost";
+constexpr std::string_view FOREIGN_CONTAINER = ",cn=foreignsecurityprincipals";
+
+bool isLocal(std::string_view type) {
+    return type == PrincipalType::LOCAL_USER || type == PrincipalType::LOCAL_GROUP;
+}
+
+bool isEverybody(std::string_view type) {
+    return type == PrincipalType::EVERY_USER || type == PrincipalType::EVERY_LOCAL_USER;
+}
+
+void warnAbout(const ADObject& assignment, const std::exception& error) {
+    LOG(logger, WARN, "Unable to load role assignment '%s' due to parse error: %s",
+        assignment.dn().c_str(), error.what());
+}
+
+std::optional<AssignmentRecord> readAssignmentOrWarn(const ADObject& object, ZoneStyle style) {
+    const std::string data = object.getString(PN::AD_MSDS_AZAPPLICATIONDATA);
+    if (data.empty()) return AssignmentRecord{};
+    try {
+        return style == ZoneStyle::classic ? readAssignmentBinary(data) : readAssignment(data);
+    } catch (const BadDataException& e) {
+        warnAbout(object, e);
+        return std::nullopt;
+    }
+}
+
+// The name in "root@localhost" or "%wheel@localhost".
+std::string parseLocalName(const std::string& member, std::string_view type) {
+    if (member.find(LOCAL_SUFFIX) == member.npos)
+        throw BadDataException("Invalid local user/group format: " + member);
+    const std::string name = substringBefore(member, LOCAL_SUFFIX);
+    if (type == PrincipalType::LOCAL_USER) return name;
+    if (!name.starts_with('%')) throw BadDataException("Invalid local group format: " + name);
+    return name.substr(1);
+}
+
+// The names up to the first one that is malformed.
+std::vector<std::string> localNamesOf(const ADObject& assignment, std::string_view type) {
+    std::vector<std::string> names;
+    try {
+        for (const std::string& member : assignment[PN::AD_DISPLAYNAME])
+            names.push_back(parseLocalName(member, type));
+    } catch (const BadDataException& e) {
+        warnAbout(assignment, e);
+    }
+    return names;
+}
+
+// Look-ups during a build are bulk look-ups: those don't ask for the rights that are being built.
+bool isDirectoryGroupName(const std::string& unixName) {
+    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    return isUsable(findGroupByUnixName(unixName, PrivateGroups::include));
+}
+
+// A group that this host may not read, or that is of another forest, doesn't stop the build.
+ADObject fetchGroup(const std::string& member, bool isForeign, CacheOps ops) {
+    try {
+        return fetchGroupMembersDN(member, ops);
+    } catch (const ZORVException& e) {
+        if (!isForeign && e.rc() != result::NAME_BLOCKED) throw;
+        return nullptr;
+    }
+}
+
+}  // namespace
+
+void SamLoader::loadAssignments(const ADObject& scope, CacheOps ops) {
+    LOG(logger, DEBUG, "Loading Role Assignments");
+    const bool isComputerRole =
+        scope.getString(PN::AD_DISPLAYNAME).find(COMPUTER_ROLE_MARK) != std::string::npos;
+    const std::string computerRole = isComputerRole ? scope.getString(PN::AD_MSDS_AZSCOPENAME) : "";
+    const std::string container = childContainerDN("AzRoleObjectContainer-", scope);
+    bool containerExists = false;
+    try {
+        forEachChild({.base = container,
+                      .attributes = *getAttributeList(AttrListId::azRole),
+                      .extendedDNs = ExtendedDN::keep},
+                     ops, [&](ADObject& object) {
+                         containerExists = true;
+                         addAssignment(object, computerRole, ops);
+                     });
+    } catch (const LDAPNoSuchObjectException&) {
+        if (containerExists) throw;
+        LOG(logger, DEBUG, "There are no assignments: %s does not exist", container.c_str());
+    }
+}
+
+void SamLoader::addAssignment(ADObject& object, const std::string& computerRole, CacheOps ops) {
+    const auto record = readAssignmentOrWarn(object, m_style);
+    if (!record) return;
+    const std::string& type = record->principalType;
+    const char* members = isEverybody(type) ? ""
+                          : isLocal(type)   ? PN::AD_DISPLAYNAME
+                                            : PN::AD_MSDS_MEMBERSFORAZROLE;
+    LOG(logger, DEBUG, "Loading assignment: ptype=%s, attrname=%s", type.c_str(), members);
+
+    const Assignment assignment{*record, rolesOf(object), computerRole};
+    if (assignment.roles.empty()) {
+        LOG(logger, TRACE, "Skip role assignment have no role: assignment ptype=%s", type.c_str());
+    } else if (isEverybody(type)) {
+        LOG(logger, DEBUG, "Adding role(s) for special entity, ptype=%s", type.c_str());
+        addRows(assignment, type, "");
+    } else if (!object.attributeExists(members)) {
+        LOG(logger, DEBUG, "No members in role assignment, ptype=%s", type.c_str());
+    } else if (isLocal(type)) {
+        assignToLocalMembers(object, assignment);
+    } else {
+        if (object[members].truncated())
+            getStoreBinding(object.dn())
+                ->getAttributeValues(object, members, ExtendedDN::keep, ops);
+        for (const std::string& member : object[members])
+            assignToDirectoryMember(member, assignment);
+    }
+}
+
+std::vector<int64_t> SamLoader::rolesOf(const ADObject& assignment) const {
+    std::vector<int64_t> roles;
+    for (const std::string& value : assignment[PN::AD_MSDS_TASKSFORAZROLE]) {
+        const std::string dn = DN::dnFromExtendedDN(value);
+        if (const auto role = m_rolesByDn.find(lower(dn)); role != m_rolesByDn.end())
+            roles.push_back(role->second);
+        else
+            LOG(logger, DEBUG, "missing role %s (reason:No result) ", dn.c_str());
+    }
+    return roles;
+}
+
+void SamLoader::assignToLocalMembers(const ADObject& object, const Assignment& assignment) {
+    const std::string& type = assignment.record.principalType;
+    for (const std::string& name : localNamesOf(object, type)) {
+        if (type == PrincipalType::LOCAL_GROUP) {
+            if (isDirectoryGroupName(name)) {
+                LOG(logger, DEBUG,
+                    "Ignore the role-assignment on the AD group with format of local group: %s",
+                    name.c_str());
+                continue;
+            }
+            m_localGroups.insert(name);
+        }
+        addRows(assignment, type, name);
+    }
+}
+
+void SamLoader::assignToDirectoryMember(const std::string& member, const Assignment& assignment) {
+    const std::string key = substringBefore(lower(DN::dnFromExtendedDN(member)), FOREIGN_CONTAINER);
+    std::string_view type = assignment.record.principalType;
+    if (type.empty()) type = isGroup(member) ? PrincipalType::GROUP : PrincipalType::USER;
+
+    if (type != PrincipalType::GROUP)
+        addRows(assignment, type, key);
+    else if (const auto sid = groupSid(member, key))
+        addRows(assignment, type, *sid);
+}
+
+bool SamLoader::isGroup(const std::string& member) const {
+    LOG(logger, DEBUG, "IsGroup: %s", member.c_str());
+    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    try {
+        if (isUsable(findObject(member, AD_GROUP_CATEGORY, UnixOnly::no, m_lookupFlags)))
+            return true;
+        LOG(logger, DEBUG, "group not found: %s", member.c_str());
+    } catch (const ZORVException& e) {
+        if (isConnectionFailure(e)) throw;
+        LOG(logger, DEBUG, "IsGroup() failed to find group: %s", e.what());
+    }
+    return false;
+}
+
+// Also writes the group's members, the first time that it is named.
+std::optional<std::string> SamLoader::groupSid(const std::string& member, const std::string& key) {
+    if (const auto known = m_groupSids.find(key); known != m_groupSids.end()) return known->second;
+
+    const bool isForeign = key.find(",dc=") == key.npos;
+    const ADObject group = fetchGroup(member, isForeign, m_lookupFlags);
+    std::optional<std::string> sid;
+    if (isUsable(group)) {
+        sid = group.sid().toMSString();
+        expandGroup(group);
+    } else if (isForeign) {
+        sid = upper(DN::cnFromDn(key));
+        LOG(logger, INFO,
+            "Unable to fetch foreign group object (%s) and its members from foreign forest. Group "
+            "member are not updated to XR cache, simply add the role assigned to the group's SID "
+            "to XR cache.",
+            sid->c_str());
+    } else {
+        LOG(logger, INFO,
+            "Cannot find group '%s'.Failed to add role assigned to the Ad group to XR cache!",
+            key.c_str());
+    }
+    return m_groupSids[key] = sid;
+}
+
+void SamLoader::addRows(const Assignment& assignment, std::string_view type,
+                        std::string_view principal) {
+    LOG(logger, DEBUG, "Adding role(s) for %s, ptype=%s", std::string(principal).c_str(),
+        std::string(type).c_str());
+    for (const int64_t role : assignment.roles)
+        insertRow(m_insertAssignment, role, type, principal, assignment.record.start,
+                  assignment.record.end, assignment.computerRole);
+}
+
+}  // namespace zorv::sam

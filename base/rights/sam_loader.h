@@ -1,0 +1,89 @@
+// Copies stores from the directory into a new cache file.
+//
+// An object whose data is malformed is logged and left out. Every other failure is thrown, and the
+// file must not be installed then: a role that is missing from it would count as taken away.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/rights/store_source.h"
+#include "base/rights/xr_cache.h"
+
+namespace zorv::sam {
+
+class SamLoader final {
+public:
+    // `lookupFlags` are for the groups that assignments name.
+    SamLoader(XRCache& cache, ZoneStyle style, const StoreSource& source, CacheOps lookupFlags);
+
+    // Loads rights, roles and assignments. A store may use what the stores before it define.
+    void loadStore(const ZoneStore& zone);
+    // After the last store: the members of the assigned local groups, and the local users.
+    void loadLocalAccounts();
+
+private:
+    struct Right {
+        bool isCommand;
+        int64_t id;
+    };
+    // What the rows of one assignment object have in common.
+    struct Assignment {
+        AssignmentRecord record;
+        std::vector<int64_t> roles;
+        std::string computerRole;
+    };
+
+    // In load_definitions.cpp.
+    void loadRights(const ZoneStore& zone);
+    void addPamRight(const ADObject& object, const std::string& name, int operation);
+    void addCommandRight(const ADObject& object, const std::string& name);
+    void loadRoles(const ZoneStore& zone);
+    void addRole(ADObject& task, const std::string& name, CacheOps ops);
+    ADObject environmentOf(const ADObject& role, CacheOps ops);
+    void linkRoleRights(const ADObject& task, int64_t role);
+    std::string qualifiedName(const ADObject& object, const ZoneStore& zone) const;
+
+    // In load_assignments.cpp.
+    void loadAssignments(const ADObject& scope, CacheOps ops);
+    void addAssignment(ADObject& object, const std::string& computerRole, CacheOps ops);
+    std::vector<int64_t> rolesOf(const ADObject& assignment) const;
+    void assignToLocalMembers(const ADObject& object, const Assignment& assignment);
+    void assignToDirectoryMember(const std::string& member, const Assignment& assignment);
+    bool isGroup(const std::string& member) const;
+    std::optional<std::string> groupSid(const std::string& member, const std::string& key);
+    void addRows(const Assignment& assignment, std::string_view type, std::string_view principal);
+
+    // In load_members.cpp.
+    void expandGroup(const ADObject& group);
+    void expandLocalGroup();
+    void loadLocalUsers();
+    void addMember(std::string_view member, std::string_view group);
+
+    XRCache& m_cache;
+    const ZoneStyle m_style;
+    const StoreSource& m_source;
+    const CacheOps m_lookupFlags;
+    Sqlite::Statement m_insertPam;
+    Sqlite::Statement m_insertCommand;
+    Sqlite::Statement m_insertRole;
+    Sqlite::Statement m_linkPam;
+    Sqlite::Statement m_linkCommand;
+    Sqlite::Statement m_insertAssignment;
+    Sqlite::Statement m_insertMember;
+
+    // The keys of these maps are DNs in lower case.
+    std::unordered_map<std::string, Right> m_rightsByDn;
+    std::unordered_map<std::string, int64_t> m_rolesByDn;
+    std::unordered_map<std::string, ADObject> m_environments;
+    std::unordered_map<std::string, std::optional<std::string>> m_groupSids;
+
+    std::set<std::string> m_localGroups;
+    int m_commandSequence = 0;
+};
+
+}  // namespace zorv::sam
