@@ -123,6 +123,37 @@ TEST_F(BindingInDomain, LogsOnInEveryWayAtEveryLevel) {
     Props().deleteProperty("quorad.ldap.packet.encrypt");
 }
 
+// Whoever is on the path needs no key to send a packet twice or to leave one out.
+TEST_F(BindingInDomain, TakesNoPacketOutOfItsTurn) {
+    Relay relay("10.77.0.1");
+    const struct {
+        const char* name;
+        int copiesOfSecondPacket;
+    } faults[] = {{"repeated", 2}, {"dropped", 0}};
+    for (const char* level : {"signonly", "required"}) {
+        for (const auto& fault : faults) {
+            SCOPED_TRACE(std::string(level) + ", " + fault.name);
+            Props().setProperty("quorad.ldap.packet.encrypt", level);
+            const BindingPtr binding = administrator();
+            binding->connect(DC1, "", Failover::no);
+            int count = 0;
+            relay.rewriteMessages([&](const std::string& packet) {
+                const int copies = ++count == 2 ? fault.copiesOfSecondPacket : 1;
+                return copies == 2 ? packet + packet : copies == 1 ? packet : "";
+            });
+            try {
+                binding->LDAPBinding::search({.filter = "(cn=user0*)", .base = PEOPLE});
+                ADD_FAILURE() << "the search has succeeded";
+            } catch (const LDAPException& e) {
+                EXPECT_THAT(e.what(), HasSubstr("GSSAPI Error"));
+            }
+            EXPECT_FALSE(binding->isConnected());
+            relay.rewriteMessages({});
+        }
+    }
+    Props().deleteProperty("quorad.ldap.packet.encrypt");
+}
+
 TEST_F(BindingInDomain, ReadsAndWrites) {
     const BindingPtr binding = administrator();
     EXPECT_EQ(binding->getDomainFunctionality(), -1);

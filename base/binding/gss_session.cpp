@@ -1,5 +1,9 @@
 #include "base/binding/gss_session.h"
 
+#include <gssapi/gssapi_ext.h>
+
+#include <iterator>
+
 #include "base/foundation/exception.h"
 
 namespace zorv {
@@ -31,17 +35,33 @@ void check(OM_uint32 major, const OM_uint32& minor) {
                             static_cast<int>(minor));
 }
 
-OM_uint32 flagsFor(Protection protection) {
+// A message that is repeated or out of its order is no error to GSS-API, which only adds a remark.
+void checkReceived(OM_uint32 major, const OM_uint32& minor) {
+    check(major, minor);
+    if (major != GSS_S_COMPLETE)
+        throw KerberosException("GSSAPI Error: " + statusText(major, GSS_C_GSS_CODE),
+                                KRB5KRB_AP_ERR_BADORDER);
+}
+
+void requireSealed(bool isSealed) {
+    if (!isSealed)
+        throw KerberosException("GSSAPI Error: A message that must be sealed was only signed",
+                                KRB5KRB_AP_ERR_MODIFIED);
+}
+
+OM_uint32 flagsFor(Protection protection, GssStyle style) {
     OM_uint32 flags = GSS_C_MUTUAL_FLAG | GSS_C_REPLAY_FLAG | GSS_C_SEQUENCE_FLAG;
     if (protection != Protection::none) flags |= GSS_C_INTEG_FLAG;
     if (protection == Protection::seal) flags |= GSS_C_CONF_FLAG;
+    if (style == GssStyle::dce) flags |= GSS_C_DCE_STYLE;
     return flags;
 }
 
 }  // namespace
 
-GssSession::GssSession(krb5_ccache cache, const std::string& service, Protection protection)
-    : m_flags(flagsFor(protection)) {
+GssSession::GssSession(krb5_ccache cache, const std::string& service, Protection protection,
+                       GssStyle style)
+    : m_flags(flagsFor(protection, style)) {
     OM_uint32 minor = 0;
     gss_buffer_desc text = bufferOf(service);
     gss_name_t name = nullptr;
@@ -52,18 +72,43 @@ GssSession::GssSession(krb5_ccache cache, const std::string& service, Protection
     m_credential.reset(credential);
 }
 
-void GssSession::proceed(std::string_view received, GssBuffer& send) {
+void GssSession::setAllowableEtypes(std::vector<krb5_enctype> enctypes) {
     OM_uint32 minor = 0;
+    check(gss_krb5_set_allowable_enctypes(&minor, m_credential.get(),
+                                          static_cast<OM_uint32>(enctypes.size()),
+                                          enctypes.empty() ? nullptr : enctypes.data()),
+          minor);
+}
+
+void GssSession::proceed(std::string_view received, GssBuffer& send) {
+    OM_uint32 minor = 0, granted = 0;
     gss_buffer_desc token = bufferOf(received);
     gss_ctx_id_t context = m_context.release();
     const OM_uint32 major = gss_init_sec_context(
         &minor, m_credential.get(), &context, m_service.get(), GSS_C_NO_OID, m_flags, 0,
-        GSS_C_NO_CHANNEL_BINDINGS, &token, nullptr, send.out(), nullptr, nullptr);
+        GSS_C_NO_CHANNEL_BINDINGS, &token, nullptr, send.out(), &granted, nullptr);
     m_context.reset(context);
     check(major, minor);
-    m_isEstablished = major == GSS_S_COMPLETE;
+    if (major != GSS_S_COMPLETE) return;
+    if ((granted & m_flags) != m_flags)
+        throw KerberosException("GSSAPI Error: The protection that was asked for is not granted",
+                                KRB5KRB_AP_ERR_METHOD);
+    m_isEstablished = true;
     // The session outlives the tickets.
-    if (m_isEstablished) m_credential.reset();
+    m_credential.reset();
+}
+
+Shredder GssSession::getCryptoKey() const {
+    OM_uint32 minor = 0;
+    gss_buffer_set_t found = nullptr;
+    check(
+        gss_inquire_sec_context_by_oid(&minor, m_context.get(), GSS_C_INQ_SSPI_SESSION_KEY, &found),
+        minor);
+    const Owned<gss_buffer_set_t, gss_release_buffer_set> release(found);
+    const gss_buffer_desc& bytes = found->elements[0];
+    Shredder key(std::string_view(static_cast<const char*>(bytes.value), bytes.length));
+    explicit_bzero(bytes.value, bytes.length);
+    return key;
 }
 
 void GssSession::wrap(std::string_view clear, Protection protection, GssBuffer& packet) const {
@@ -74,10 +119,13 @@ void GssSession::wrap(std::string_view clear, Protection protection, GssBuffer& 
           minor);
 }
 
-void GssSession::unwrap(std::string_view packet, GssBuffer& clear) const {
+void GssSession::unwrap(std::string_view packet, Protection protection, GssBuffer& clear) const {
     OM_uint32 minor = 0;
     gss_buffer_desc input = bufferOf(packet);
-    check(gss_unwrap(&minor, m_context.get(), &input, clear.out(), nullptr, nullptr), minor);
+    int isSealed = 0;
+    checkReceived(gss_unwrap(&minor, m_context.get(), &input, clear.out(), &isSealed, nullptr),
+                  minor);
+    if (protection == Protection::seal) requireSealed(isSealed);
 }
 
 size_t GssSession::capacityOf(size_t packetSize, Protection protection) const {
@@ -86,6 +134,46 @@ size_t GssSession::capacityOf(size_t packetSize, Protection protection) const {
                               GSS_C_QOP_DEFAULT, static_cast<OM_uint32>(packetSize), &capacity),
           minor);
     return capacity;
+}
+
+std::string GssSession::getMIC(std::string_view message) const {
+    OM_uint32 minor = 0;
+    gss_buffer_desc input = bufferOf(message);
+    GssBuffer mic;
+    check(gss_get_mic(&minor, m_context.get(), GSS_C_QOP_DEFAULT, &input, mic.out()), minor);
+    return std::string(mic.view());
+}
+
+void GssSession::verifyMIC(std::string_view message, std::string_view mic) const {
+    OM_uint32 minor = 0;
+    gss_buffer_desc input = bufferOf(message), token = bufferOf(mic);
+    checkReceived(gss_verify_mic(&minor, m_context.get(), &input, &token, nullptr), minor);
+}
+
+std::string GssSession::sealInPlace(std::span<char> message) const {
+    OM_uint32 minor = 0;
+    gss_iov_buffer_desc parts[] = {{GSS_IOV_BUFFER_TYPE_HEADER, {}},
+                                   {GSS_IOV_BUFFER_TYPE_DATA, {message.size(), message.data()}}};
+    check(gss_wrap_iov_length(&minor, m_context.get(), true, GSS_C_QOP_DEFAULT, nullptr, parts,
+                              std::size(parts)),
+          minor);
+    std::string header(parts[0].buffer.length, '\0');
+    parts[0].buffer.value = header.data();
+    check(gss_wrap_iov(&minor, m_context.get(), true, GSS_C_QOP_DEFAULT, nullptr, parts,
+                       std::size(parts)),
+          minor);
+    return header;
+}
+
+void GssSession::unsealInPlace(std::span<char> message, std::string header) const {
+    OM_uint32 minor = 0;
+    gss_iov_buffer_desc parts[] = {{GSS_IOV_BUFFER_TYPE_HEADER, {header.size(), header.data()}},
+                                   {GSS_IOV_BUFFER_TYPE_DATA, {message.size(), message.data()}}};
+    int isSealed = 0;
+    checkReceived(
+        gss_unwrap_iov(&minor, m_context.get(), &isSealed, nullptr, parts, std::size(parts)),
+        minor);
+    requireSealed(isSealed);
 }
 
 }  // namespace zorv

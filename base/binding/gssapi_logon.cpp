@@ -87,7 +87,7 @@ void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::s
     } while (!session->isEstablished());
 
     // A byte with the layers that the server offers, three with the largest packet that it takes.
-    session->unwrap(answer, token);
+    session->unwrap(answer, Protection::none, token);
     if (token.view().size() != 4)
         throw LDAPException("the server's offer of security layers is malformed",
                             LDAP_DECODING_ERROR);

@@ -91,7 +91,7 @@ private:
             m_packet.resize(LENGTH_SIZE + length);
             return;
         }
-        m_session->unwrap(std::string_view(m_packet).substr(LENGTH_SIZE), m_clear);
+        m_session->unwrap(std::string_view(m_packet).substr(LENGTH_SIZE), m_protection, m_clear);
         m_unread = m_clear.view();
         m_packet.resize(LENGTH_SIZE);
         m_received = 0;

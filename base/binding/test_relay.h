@@ -7,12 +7,14 @@
 #include <sys/socket.h>
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "base/dns/test_daemon.h"
+#include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
 #include "safe/descriptor.h"
 
@@ -51,6 +53,15 @@ public:
     // Of what the server sends from now on, only that much gets through.
     void cutAfter(size_t size) { m_left = size; }
 
+    // For protocols whose messages begin with their length in four bytes, as SMB and protected LDAP
+    // do: the client gets what `rewrite` makes of each whole message of the server. Call this
+    // between two messages; an empty function ends it.
+    using Rewrite = std::function<std::string(std::string message)>;
+    void rewriteMessages(Rewrite rewrite) {
+        const std::lock_guard hold(m_mutex);
+        m_rewrite = std::move(rewrite);
+    }
+
     // What the server has sent since the last call.
     std::string takeTraffic() {
         const std::lock_guard hold(m_mutex);
@@ -84,13 +95,29 @@ private:
         const int on = 1, mark = 1;
         setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         setsockopt(server, SOL_SOCKET, SO_MARK, &mark, sizeof mark);
+        std::string begun;
         if (connect(server, reinterpret_cast<const sockaddr*>(&m_server), sizeof m_server) == 0)
-            while (passOn(client, server)) {
+            while (passOn(client, server, begun)) {
             }
     }
 
+    // What the client is to get for these bytes. `begun` keeps a message that is not whole yet.
+    std::string handle(std::string_view bytes, std::string& begun) {
+        const std::lock_guard hold(m_mutex);
+        m_traffic += bytes;
+        begun += bytes;
+        if (!m_rewrite) return std::exchange(begun, {});
+        std::string due;
+        while (begun.size() >= 4 && begun.size() - 4 >= readUint32BE(begun.data())) {
+            const size_t size = 4 + readUint32BE(begun.data());
+            due += m_rewrite(begun.substr(0, size));
+            begun.erase(0, size);
+        }
+        return due;
+    }
+
     // False when one of them has hung up, or the relay ends.
-    bool passOn(int client, int server) {
+    bool passOn(int client, int server, std::string& begun) {
         pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}, {m_listener, 0, 0}};
         if (poll(ends, 3, -1) < 0) return true;
         if (ends[2].revents) return false;
@@ -102,12 +129,8 @@ private:
         }
         const ssize_t size = recv(server, buffer, sizeof buffer, 0);
         if (size <= 0) return false;
-        std::string_view bytes(buffer, static_cast<size_t>(size));
-        {
-            const std::lock_guard hold(m_mutex);
-            m_traffic += bytes;
-        }
-        bytes = bytes.substr(0, m_left);
+        const std::string due = handle({buffer, static_cast<size_t>(size)}, begun);
+        std::string_view bytes = std::string_view(due).substr(0, m_left);
         m_left -= bytes.size();
         while (!bytes.empty()) {
             const std::string_view piece = bytes.substr(0, m_pieceSize);
@@ -124,6 +147,7 @@ private:
     std::atomic<size_t> m_left{SIZE_MAX};
     std::mutex m_mutex;
     std::string m_traffic;
+    Rewrite m_rewrite;
     std::thread m_thread;
 };
 
