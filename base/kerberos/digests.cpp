@@ -1,6 +1,7 @@
 #include "base/kerberos/digests.h"
 
 #include <krb5.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/md4.h>
@@ -97,6 +98,10 @@ Shredder HMacMD5::digest(std::string_view bytes) const {
 }
 
 Shredder hmacMD5OfParts(const HMacMD5& hmac, Parts parts) { return hmac.digest(join(parts)); }
+
+bool isSameDigest(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
 
 std::string unixCrypt(std::string_view password, std::string_view salt) {
     const Shredder salted = join({password, salt});

@@ -31,6 +31,9 @@ private:
 };
 Shredder hmacMD5OfParts(const HMacMD5& hmac, Parts parts);
 
+// Compares a received signature with the right one, in a time that doesn't tell where they differ.
+bool isSameDigest(std::string_view a, std::string_view b);
+
 // `salt`, and the digest of the password with it that the salt asks for.
 std::string unixCrypt(std::string_view password, std::string_view salt);
 
