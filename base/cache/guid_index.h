@@ -1,11 +1,12 @@
 // A map from text to the GUID of a cached object, in the file /var/velmorix/NAME.idx. An index only
-// saves searches: while the cache is off it is empty, and no operation throws.
+// saves searches: while the cache is off, or the file can't be read, no key is found.
 #pragma once
 
 #include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/cache/cache_file.h"
 #include "base/foundation/guid.h"
@@ -32,14 +33,24 @@ public:
     void erase(std::string_view key, const Guid& holder);
     void clear();
 
+    // These three throw IOException when the file can't be read, so that no walk ends early.
+
     // Walks over the whole file.
     size_t size();
     // Entries come in the order of their keys; nothing at the end. `previous` may have been erased.
     std::optional<Entry> first();
     std::optional<Entry> next(std::string_view previous);
 
+    // The indexes of this process.
+    static std::vector<GuidIndex*> all();
+
 private:
     friend class IndexBatch;
+
+    // These two pass by an IndexBatch. Writing the null GUID erases the key.
+    Guid read(std::string_view key);
+    void write(std::string_view key, const Guid& guid);
+    std::optional<Entry> entryAfter(std::optional<std::string_view> key);
 
     CacheFile m_file;
 };

@@ -2,7 +2,6 @@
 // search's key, "_searchGuidList" the cache keys of the objects found. `VEDezurBinding` makes them.
 #pragma once
 
-#include <mutex>
 #include <string_view>
 
 #include "base/cache/guid_index.h"
@@ -28,8 +27,6 @@ public:
 private:
     MarkerObjectHelper();
 
-    // Held from looking for a key to creating it.
-    std::mutex m_creation;
     GuidIndex m_searchIndex;
 };
 

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -40,7 +39,7 @@ public:
     // Opens or creates the file, and empties one that is damaged or of another version. When the
     // file can't be had, the cache is switched off for a while and the result is false.
     bool open();
-    // Reads the whole file, and empties it when a record is damaged.
+    // Reads the whole file and removes what is damaged.
     void check();
     // Makes everything that is stored, in all caches and indexes, outlive a power cut. Storing does
     // so by itself only now and then; call this for what an offline logon needs.
@@ -59,7 +58,7 @@ public:
     // Writes the object and leaves the indexes as they are.
     void update(const ADObject& object);
     // Copies the named attributes into the cached copy, and erases there those that `object` lacks.
-    // Without a cached copy, the whole object is stored.
+    // Without a cached copy, the whole object is stored and indexed.
     void storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
                           Indexes indexes);
 
@@ -73,22 +72,29 @@ public:
     // Returns how many were found too old.
     int flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop = {});
 
-    // Makes the indexes of all caches in this process agree with their objects again.
+    // Makes the indexes agree with the objects of all caches again, if anything was lost. This also
+    // happens by itself when a cache is used, once a minute at most.
     static void repairIndexes();
 
 private:
+    // Opens the file and repairs the indexes where that is due.
     bool isUsable();
     bool hasCurrentVersion();
     void writeSpecialObjects();
+    // Null for a damaged record, which is removed.
+    ADObject parse(const Guid& key, std::string bytes);
+    ADObject read(const Guid& key);
     void write(const Guid& key, const ADObject& object);
     void empty();
-    template <class Visitor>
-    void forEach(const Visitor& visit);
+    // Calls `visit` for each object but the special ones, while it returns true. Throws IOException
+    // and BadDataException.
+    void forEach(const std::function<bool(const Guid& key, const ADObject& object)>& visit);
+    void indexAll();
 
     CacheFile m_file;
     ObjectHelper* const m_helper;
-    // The file is open and known to be of this version.
-    std::atomic<bool> m_isOpen{false};
+    // The generation of the file that is known to be of this version.
+    std::atomic<unsigned> m_checkedGeneration{0};
 };
 
 }  // namespace zorv
