@@ -12,13 +12,16 @@ namespace zorv {
 AttrList getUserAttributes();
 // The attributes of users, and those of `getComputerOnlyAttrs`.
 AttrList getComputerAttributes();
-AttrList getComputerOnlyAttrs();
+AttributeList getComputerOnlyAttrs();
 AttrList getGroupAttributes();
 // For searches that may find users, computers and groups at once.
 AttrList getUserAndGroupAttributes();
 
 // `name` as the list of user attributes spells it; `name` itself when the list doesn't have it.
 std::string getCustomUserAttributeName(std::string_view name);
+
+// The directory attribute that fills an empty GECOS field: the setting `nss.gecos.attribute`.
+std::string gecosAttribute();
 
 // Tells the cache how the four lists are built.
 void registerUserAttributeLists();

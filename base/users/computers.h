@@ -16,6 +16,9 @@ namespace zorv {
 ADObjectList getComputerObjects(VEDezurBinding& binding, const std::vector<std::string>& sids,
                                 CacheOps ops = defaultOps);
 
+// The object with which a computer's account is updated, so that it holds the computer's status.
+ADObject packComputerZoneData(const ADObject& computer);
+
 // The computer's account name without "$", a dot, and its domain in upper case. `fallbackDomain`
 // stands in when the computer's DN names no domain.
 std::string getSAMAcctWithDomain(const ADObject& computer, std::string_view fallbackDomain);

@@ -37,6 +37,9 @@ ADObject findUserByADName(const std::string& name, CacheOps ops = defaultOps,
 ADObject findUserByName(const std::string& name, CacheOps ops = defaultOps,
                         ForeignUser foreign = ForeignUser::no, UnixOnly unixOnly = UnixOnly::no);
 
+// The Unix name of the zone's user with this uid, or else of the local one; empty without either.
+std::string GetUserNameByUid(uint32_t uid, CacheOps ops = defaultOps);
+
 ADObject findGroupByGID(uint32_t gid, PrivateGroups privateGroups, CacheOps ops = defaultOps);
 // Names on the ignore list are not found.
 ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroups,

@@ -1,0 +1,154 @@
+#include "base/access/pam_lists.h"
+
+#include <algorithm>
+
+#include "base/directory/bindings.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/kerberos/user_names.h"
+#include "base/membership/group_members.h"
+#include "base/membership/validate.h"
+#include "base/object/unix_id.h"
+#include "base/users/attributes.h"
+#include "base/users/find.h"
+#include "base/users/membership_state.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("daemon.nss_utils");
+
+bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
+    const bool originalGid = group.attributeExists(PN::ZORV_OVERRIDDENID, true) &&
+                             Props().getBool(PN::NSS_PASSWD_OVERRIDE_GID_OVERRIDDEN_IGNORE, false);
+    const auto gid = getUnixId(group, originalGid ? PN::ZORV_OVERRIDDENID : PN::ZORV_GID);
+    return gid && gid == getUnixId(user, PN::ZORV_GID);
+}
+
+// What the group's list of members says; nothing when the group has no list that can be relied on.
+// An expired list may lack a new member, and may hold a name that has passed to somebody else.
+std::optional<bool> isListedMember(const ADObject& group, const std::string& unixName) {
+    if (!group.attributeExists(PN::ZORV_MEMBERS)) return std::nullopt;
+    const bool listed = hasValue(group, PN::ZORV_MEMBERS, unixName);
+    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return listed;
+    if (isConnected() &&
+        _chkMemberRefresh(group, defaultOps, MemberView::unixNames) != MemberState::upToDate)
+        return std::nullopt;
+    return listed || hasValue(group, PN::ZORV_MEMBERSOVRD, unixName);
+}
+
+// A list of users and a list of groups that belong together.
+class PamList final {
+public:
+    PamList(const char* usersKey, const char* groupsKey)
+        : m_usersKey(usersKey),
+          m_groupsKey(groupsKey),
+          m_users(Props().getTrustedValueList(usersKey)),
+          m_groups(Props().getTrustedValueList(groupsKey)) {}
+
+    bool empty() const { return m_users->empty() && m_groups->empty(); }
+
+    // The key of the list that has the user; null when neither has.
+    const char* find(const ADObject& user) const {
+        if (isUserInList(*m_users, user.getString(PN::ZORV_UNIXNAME), getWinKerberosName(user)))
+            return m_usersKey;
+        return IsUserInGroup(*m_groups, user) ? m_groupsKey : nullptr;
+    }
+
+private:
+    const char* m_usersKey;
+    const char* m_groupsKey;
+    ValueListPtr m_users;
+    ValueListPtr m_groups;
+};
+
+std::string describe(const ADObject& user) {
+    return VS("User [name:%s, upn:%s]", user.getString(PN::ZORV_UNIXNAME).c_str(),
+              getWinKerberosName(user).c_str());
+}
+
+bool passesAllowList(const PamList& allowed, const ADObject& user) {
+    const char* key = allowed.find(user);
+    if (key)
+        LOG(logger, DEBUG, "%s is a member of %s. User allowed.", describe(user).c_str(), key);
+    else
+        LOG(logger, DEBUG, "%s is not a member of %s or %s. User rejected.", describe(user).c_str(),
+            PN::PAM_ALLOW_USERS, PN::PAM_ALLOW_GROUPS);
+    return key != nullptr;
+}
+
+bool passesDenyList(const PamList& denied, const ADObject& user) {
+    const char* key = denied.empty() ? nullptr : denied.find(user);
+    if (key)
+        LOG(logger, DEBUG, "%s is a member of %s. User rejected.", describe(user).c_str(), key);
+    return key == nullptr;
+}
+
+}  // namespace
+
+std::optional<bool> askPamLists(const ADObject& user) {
+    try {
+        const PamList allowed(PN::PAM_ALLOW_USERS, PN::PAM_ALLOW_GROUPS);
+        if (!allowed.empty()) return passesAllowList(allowed, user);
+        return passesDenyList({PN::PAM_DENY_USERS, PN::PAM_DENY_GROUPS}, user);
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "%s caught while validating user group", error.what());
+        return std::nullopt;
+    }
+}
+
+bool IsUserAllowed(const ADObject& user) { return askPamLists(user).value_or(false); }
+
+bool isUserInList(const std::vector<std::string>& list, std::string_view unixName,
+                  std::string_view kerberosName) {
+    return std::ranges::any_of(list, [&](std::string_view item) {
+        if (!item.empty() && item == unixName) return true;
+        const size_t at = item.find('@');
+        return at != item.npos &&
+               std::string(item.substr(0, at)) + upper(item.substr(at)) == kerberosName;
+    });
+}
+
+bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
+                   Membership membership) {
+    const std::string unixName = user.getString(PN::ZORV_UNIXNAME);
+    std::vector<std::string> undecided;
+    for (const std::string& name : groups) {
+        const ADObject group = findGroupByName(name, PrivateGroups::exclude);
+        if (!isUsable(group)) {
+            LOG(logger, DEBUG, "Group not found: %s", name.c_str());
+            continue;
+        }
+        if (isPrimaryGroup(group, user)) return true;
+        if (membership == Membership::primaryGroupOnly) continue;
+        if (listContains(getGroupExpansionStack(), group.dn(), Case::exact)) {
+            LOG(logger, DEBUG, "Assuming %s is a member of working group %s", unixName.c_str(),
+                name.c_str());
+            return true;
+        }
+        const std::optional<bool> listed = isListedMember(group, unixName);
+        if (!listed) undecided.push_back(name);
+        if (listed.value_or(false)) return true;
+    }
+    return !undecided.empty() && validateUserGroup(user, undecided, GroupKind::either, defaultOps);
+}
+
+void RefreshPamControlGroups() {
+    for (const char* key : {PN::PAM_ALLOW_GROUPS, PN::PAM_DENY_GROUPS}) {
+        const ValueListPtr names = Props().getValueList(key);
+        for (const std::string& name : *names) {
+            LOG(logger, TRACE, "Refresh PAM allow/deny group: %s", name.c_str());
+            const ADObject group = findGroupByName(name, PrivateGroups::include);
+            if (isUsable(group))
+                refreshGroupUsers(group, refreshOps);
+            else
+                LOG(logger, WARN, "Invalid group name %s in pam.allow or pam.deny property.",
+                    name.c_str());
+        }
+    }
+}
+
+}  // namespace zorv

@@ -1,0 +1,254 @@
+#include "base/access/user_access.h"
+
+#include "base/access/legacy_mfa.h"
+#include "base/directory/caches.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/foundation/runqueue.h"
+#include "base/kerberos/user_names.h"
+#include "base/locate/thread_context.h"
+#include "base/membership/user_groups.h"
+#include "base/rights/rights.h"
+#include "base/system/host_names.h"
+#include "base/users/account_state.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
+#include "base/users/membership_state.h"
+#include "base/zones/hierarchy.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.zonehier.user");
+
+constexpr uint32_t NORMAL_LOGIN = SYSRIGHT_PASSWORD_LOGIN | SYSRIGHT_NON_PASSWORD_LOGIN;
+constexpr uint32_t ANY_LOGIN = NORMAL_LOGIN | SYSRIGHT_IGNORE_DISABLED;
+
+std::string nameOf(const ADObject& user) { return user.getString(PN::ZORV_UNIXNAME); }
+uint32_t rightsOf(const ADObject& user) { return user.getUInt(PN::ZORV_SYSRIGHTS, 0); }
+
+bool wasDecidedVisible(const ADObject& user) {
+    return user.getInt(PN::ZORV_ZONEVISIBLE, 0) == ZONE_VISIBLE;
+}
+
+void record(const ADObject& user, sam::SysRights decision) {
+    user[PN::ZORV_SYSRIGHTS] = decision.rights;
+    user[PN::ZORV_ZONEVISIBLE] = decision.visible ? ZONE_VISIBLE : ZONE_INVISIBLE;
+}
+
+// Marks the decision as one that stands until the user or the user's groups are read again.
+void stamp(const ADObject& user) {
+    const time_t now = wallSeconds();
+    user[PN::ZORV_SYSRIGHTSACQUIRED] = now;
+    LOG(logger, DEBUG, "updated sysrights %u acquired %ld", rightsOf(user), now);
+}
+
+bool decisionIsFresh(const ADObject& user, CacheOps ops) {
+    const time_t decided = user.getUnixTime(PN::ZORV_SYSRIGHTSACQUIRED, 0);
+    const time_t groupsRead = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
+    if (!hasAccessDecision(user) || groupsRead >= decided || user.getAcquired() >= decided ||
+        expiredGroup(user, ops))
+        return false;
+    LOG(logger, DEBUG,
+        "Cached Sysrights for user still up-to-date: isUserAllowedLogin %s %u(zone visible:%d)",
+        nameOf(user).c_str(), rightsOf(user), user.getInt(PN::ZORV_ZONEVISIBLE, 0));
+    LOG(logger, TRACE, "last update %ld sysrights %ld group %ld", user.getAcquired(), decided,
+        groupsRead);
+    return true;
+}
+
+uint32_t mfaRights(const ADObject& user, CacheOps ops) {
+    uint32_t rights = 0;
+    if (IsMfaRequiredUser(user, ops)) {
+        LOG(logger, DEBUG, "User %s requires MFA", nameOf(user).c_str());
+        rights |= SYSRIGHT_MFA_REQUIRED;
+    }
+    if (IsMfaRescueUser(user)) {
+        LOG(logger, DEBUG, "User %s is MFA rescue user", nameOf(user).c_str());
+        rights |= SYSRIGHT_ALWAYS_PERMIT_LOGIN;
+    }
+    return rights;
+}
+
+void decideWithoutRoles(const ADObject& user, const ZoneHierarchy& zones, CacheOps ops) {
+    uint32_t rights = 0;
+    if (user.getBool(PN::ZORV_SHELLENABLED, false))
+        rights = NORMAL_LOGIN | (zones.isMfaEnabled() ? mfaRights(user, ops) : 0);
+    record(user, {rights, true});
+    stamp(user);
+}
+
+// Sees to it that the user has the groups which roles may be assigned to. Expired groups serve once
+// more when the background can fetch them; the result is false then.
+bool provideGroups(const ADObject& user, CacheOps ops) {
+    const NetThreadContext& thread = getCacheAccess();
+    const bool known = groupsAreKnown(user);
+    if (thread.bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
+    if (known && !thread.backgroundRefresh && scheduleRefreshUserSysrights(user)) return false;
+
+    if (!known)
+        LOG(logger, DEBUG,
+            "Group membership for user (%s) was not available to determine sysrights, fetch them "
+            "now!",
+            nameOf(user).c_str());
+    fetchGroups(user, ops);
+    // The groups of a user from behind a one-way trust come only with the user's first logon.
+    if (groupsAreKnown(user) || user.attributeExists(PN::ZORV_FAKEOBJECT, true)) return true;
+    throw BaseException(VS("User (%s) group membership was not updated after fetchGroups; "
+                           "connection might not be healthy",
+                           nameOf(user).c_str()),
+                        result::NETWORK_ERROR);
+}
+
+void decideFromRoles(const ADObject& user, CacheOps ops) {
+    if (!user.getBool(PN::ZORV_SHELLENABLED, true)) {
+        LOG(logger, TRACE, "Login was disabled via pam%s ", nameOf(user).c_str());
+        record(user, {0, true});
+        return;
+    }
+    const bool groupsAreFresh = provideGroups(user, ops);
+    const auto decision = sam::GetSysRights(user, rightsAnswer()).value_or(sam::SysRights());
+    LOG(logger, DEBUG, "isUserAllowedLogin %s %u(visible:%d)", nameOf(user).c_str(),
+        decision.rights, decision.visible);
+    record(user, decision);
+    user[PN::ZORV_SYSRIGHTSFROMUSERGROUPS] = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) > 0;
+    if (groupsAreFresh) stamp(user);
+}
+
+bool isOwnComputer(const ADObject& user) {
+    return user.category() == PN::AD_CATEGORY_COMPUTER &&
+           equalNoCase(user.getString(PN::AD_SAMACCOUNTNAME), machineAccountName()) &&
+           equalNoCase(DN::domainFromDN(user.dn()), joinedDomainName());
+}
+
+void decide(const ADObject& user, CacheOps ops) {
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    if (!zones->isHierarchical())
+        decideWithoutRoles(user, *zones, ops);
+    else if (isOwnComputer(user))
+        record(user, {NORMAL_LOGIN, true});
+    else
+        decideFromRoles(user, ops);
+}
+
+class RefreshUserSysrights final : public QueueAble {
+public:
+    RefreshUserSysrights(const std::string& name, const Guid& guid)
+        : m_guid(guid),
+          m_key(VS("RefreshUserSysrights: %s (GUID:%s) ", name.c_str(), guid.toString().c_str())) {}
+
+    std::string_view getKey() const override { return m_key; }
+    bool allowDeDup() const override { return true; }
+    bool keepQueuedDuplicate(Clock::Monotonic) const override { return true; }
+
+    void run() override {
+        const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
+        const ADObject user = dcCache().fetch(m_guid);
+        if (!isUsable(user))
+            LOG(logger, DEBUG, "Can't find GUID %s in cache. Skipping user's sysrights update.",
+                m_guid.toString().c_str());
+        else if (!isUserObject(user))
+            LOG(logger, DEBUG, "Not a user category object (%s), nothing to refresh.",
+                user.category().c_str());
+        else
+            refresh(user);
+        LOG(logger, DEBUG, "Background sysrights and group members refresh finished");
+    }
+
+private:
+    static void refresh(const ADObject& user) {
+        LOG(logger, DEBUG, "Force user %s to refresh group member and sysrights.",
+            user.dn().c_str());
+        const auto before = std::pair(rightsOf(user), wasDecidedVisible(user));
+        getUserAccess(user, defaultOps | CacheOps::forced);
+        // The Unix identity and the shell follow from the decision, and only a new preparation of
+        // the user brings back what the former decision took away.
+        if (before != std::pair(rightsOf(user), wasDecidedVisible(user)))
+            expireNoLaterThan(user, wallSeconds());
+        dcCache().storeUpdateAttrs(
+            user,
+            {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,
+             PN::ZORV_ZONEVISIBLE, PN::ZORV_OBJECTEXPIRETIME},
+            ZorvCache::Indexes::keep);
+    }
+
+    const Guid m_guid;
+    const std::string m_key;
+};
+
+}  // namespace
+
+void getUserAccess(const ADObject& user, CacheOps ops) {
+    LOG(logger, DEBUG, "getUserAccess: user=%s cacheOps=0x%x", user.dn().c_str(), bitsOf(ops));
+    if (decisionIsFresh(user, ops)) return;
+    try {
+        decide(user, ops);
+    } catch (const ZORVException& error) {
+        if (!hasAccessDecision(user)) throw;
+        LOG(logger, DEBUG, "Keeping the last access decision for %s: %s", user.dn().c_str(),
+            error.what());
+    }
+}
+
+bool hasAccessDecision(const ADObject& user) {
+    return user.attributeExists(PN::ZORV_ZONEVISIBLE, true) &&
+           user.attributeExists(PN::ZORV_SYSRIGHTS, true);
+}
+
+bool hasLoginRights(const ADObject& user) {
+    return wasDecidedVisible(user) && (rightsOf(user) & ANY_LOGIN) != 0;
+}
+
+bool isUserVisible(const ADObject& user, CacheOps ops) {
+    if (getCacheAccess().bulkFillInProgress) return true;
+    getUserAccess(user, ops);
+    return wasDecidedVisible(user);
+}
+
+bool isUserAllowedLogin(const ADObject& user, CacheOps ops) {
+    getUserAccess(user, ops);
+    return hasLoginRights(user);
+}
+
+sam::Answer rightsAnswer() {
+    return getCacheAccess().bulkFillInProgress ? sam::Answer::quick : sam::Answer::exact;
+}
+
+bool scheduleRefreshUserSysrights(const ADObject& user) {
+    const auto queue = getTimeQueue(PN::BG_SECOND);
+    if (!queue) return false;
+    const std::string name = getWinKerberosName(user);
+    const Guid guid = cacheKey(user);
+    LOG(logger, DEBUG, "schedule to refresh user's sysrights: %s (GUID:%s)", name.c_str(),
+        guid.toString().c_str());
+    user["ScheduledRefresh"] = wallSeconds();
+    try {
+        queue->post(std::make_shared<RefreshUserSysrights>(name, guid));
+        return true;
+    } catch (const EndOfFileException&) {
+    } catch (const std::exception& error) {
+        LOG(logger, WARN, "schedule user's sysright update failed: %s", error.what());
+    }
+    return false;
+}
+
+ADObjectList batchFetchUsers(VEDezurBinding& binding, const std::vector<std::string>& dns,
+                             CacheOps ops) {
+    if (dns.empty()) return {};
+    std::string filter;
+    for (const std::string& dn : dns)
+        filter += "(distinguishedName=" + DN::escapeLDAPString(DN::dnFromExtendedDN(dn)) + ")";
+    if (dns.size() > 1) filter = "(|" + filter + ")";
+    ADObjectList users =
+        binding.search({.filter = filter, .attributes = *getUserAttributes()}, ops);
+    LOG(logger, DEBUG, "%zu users found", users.size());
+    return users;
+}
+
+}  // namespace zorv

@@ -1,0 +1,158 @@
+#include "base/users/unix_object_helper.h"
+
+#include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/ldap/errors.h"
+#include "base/object/unix_id.h"
+#include "base/users/attributes.h"
+#include "base/users/finders.h"
+#include "base/users/override_list.h"
+#include "base/zones/extend.h"
+#include "base/zones/hierarchy.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.objecthelper");
+
+std::string unixNameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
+
+// The first answer that `ask` gives, from the nearest zone to the farthest.
+ADObject askZones(CacheOps ops, const std::function<ADObject(ExtSchema&)>& ask) {
+    const ZoneHierarchyPtr zones = zonesToAsk(ops);
+    for (const ExtSchemaPtr& schema : zones->schemas())
+        if (const ADObject found = ask(*schema); isUsable(found)) return found;
+    return nullptr;
+}
+
+// Whether an object that a zone knows as `alias` is the one that was asked for as `name`. A renamed
+// object is still found under the name that it has in the zone.
+bool answersToName(const ADObject& object, const std::string& name, const std::string& alias) {
+    if (!isUsable(object) || !object.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if ((alias == name || unixNameOf(object) == name) && NssOverridingNameMatchesObj(alias, object))
+        return true;
+    LOG(logger, DEBUG, "Unix name %s was changed to %s, therefore reject %s", name.c_str(),
+        unixNameOf(object).c_str(), object.category().c_str());
+    return false;
+}
+
+}  // namespace
+
+UnixObjectHelper::UnixObjectHelper(const Kind& kind, std::string_view ageSuffix)
+    : ZoneDataHelper(kind.category, ageSuffix),
+      IDLookUp(kind.idIndex, kind.nameIndex),
+      m_kind(kind) {}
+
+// The object that an index names by `key`, if it still is the answer; else what `search` finds.
+ADObject UnixObjectHelper::findCachedOr(const Guid& key, CacheOps ops, const Test& isAnswer,
+                                        const std::function<ADObject()>& search) {
+    try {
+        if (!key.isNull()) {
+            const ADObject cached = find(key, *getAttributesForCategory(category()), ops);
+            if (!cached.isNull() && isAnswer(cached)) return cached;
+        }
+        return search();
+    } catch (const ZORVException& error) {
+        if (key.isNull() || !isConnectionFailure(error)) throw;
+        const ADObject cached = dcCache().fetch(key);
+        if (!isUsable(cached) || !isAnswer(cached)) throw;
+        LOG(logger, DEBUG, "Disconnected, return the object '%s' <GUID=%s> in cache",
+            unixNameOf(cached).c_str(), key.toString().c_str());
+        return cached;
+    }
+}
+
+ADObject UnixObjectHelper::findByUnixID(uint32_t id, CacheOps ops) {
+    LOG(logger, TRACE, "findByUnixID: uid=%u category=%s cacheOps=0x%x", id, m_kind.category,
+        bitsOf(ops));
+    return findCachedOr(
+        has(ops, CacheOps::read) ? lookupID(id) : Guid(), ops,
+        [&](const ADObject& object) { return getUnixId(object, m_kind.idAttribute) == id; },
+        [&] { return searchByID(id, ops); });
+}
+
+ADObject UnixObjectHelper::findByUnixName(const std::string& name, CacheOps ops) {
+    LOG(logger, TRACE, "findByUnixName: name=%s category=%s, cacheOps=0x%x", name.c_str(),
+        m_kind.category, bitsOf(ops));
+    return findCachedOr(
+        has(ops, CacheOps::read) ? indexOf(name) : Guid(), ops,
+        [&](const ADObject& object) { return unixNameOf(object) == name; },
+        [&] { return searchByName(name, ops); });
+}
+
+ADObject UnixObjectHelper::searchByID(uint32_t id, CacheOps ops) const {
+    const auto ifItHasTheId = [&](const ADObject& found) -> ADObject {
+        if (!isUsable(found)) return nullptr;
+        if (getUnixId(found, m_kind.idAttribute) == id) return found;
+        LOG(logger, DEBUG, "%s's UID/GID %u was changed to %s, therefore reject %s",
+            unixNameOf(found).c_str(), id, found.getString(m_kind.idAttribute).c_str(),
+            m_kind.category);
+        return nullptr;
+    };
+    const std::string alias = aliasOf(id);
+    if (alias.empty())
+        return askZones(ops, [&](ExtSchema& zone) {
+            return ifItHasTheId(zone.findByUnixID(id, m_kind.category, ops));
+        });
+
+    LOG(logger, DEBUG, "Object with id %u has an override name of '%s'", id, alias.c_str());
+    const ADObject found = askZones(ops, [&](ExtSchema& zone) {
+        return ifItHasTheId(zone.findByUnixName(alias, m_kind.category, ops));
+    });
+    return isUsable(found) ? found : ifItHasTheId(findByADName(alias, ops));
+}
+
+ADObject UnixObjectHelper::searchByName(const std::string& name, CacheOps ops) const {
+    const std::string alias = aliasOf(name);
+    if (alias != name) {
+        if (const std::string further = aliasOf(alias); further != alias) {
+            LOG(logger, WARN,
+                "Recursion detected in passwd/group override file: %s and %s. Use samAccoutNames "
+                "to guarantee uniqueness",
+                further.c_str(), alias.c_str());
+            return nullptr;
+        }
+        LOG(logger, DEBUG, "Using override name '%s' for '%s'", alias.c_str(), name.c_str());
+    }
+    const auto ifItHasTheName = [&](const ADObject& found) {
+        return answersToName(found, name, alias) ? found : nullptr;
+    };
+    const ADObject found = askZones(ops, [&](ExtSchema& zone) {
+        return ifItHasTheName(zone.findByUnixName(alias, m_kind.category, ops));
+    });
+    return isUsable(found) || alias == name ? found : ifItHasTheName(findByADName(alias, ops));
+}
+
+void UnixObjectHelper::extendAs(ExtType type, ADObject& object, CacheOps ops) {
+    const ScopedExtensionsFilter filter(object, type);
+    extendWithObjectBinding(object, ops);
+}
+
+bool UnixObjectHelper::hasProfileValue(const ADObject& object, std::string_view attribute) {
+    if (attribute == PN::ZORV_UID || attribute == PN::ZORV_GID)
+        return getUnixId(object, attribute).has_value();
+    return object.attributeExists(attribute, true);
+}
+
+std::string UnixObjectHelper::missingRequiredAttrs(const ADObject& object) {
+    std::string missing;
+    for (const std::string_view attribute : m_kind.requiredAttributes)
+        if (!hasProfileValue(object, attribute)) missing.append(" ").append(attribute);
+    return missing;
+}
+
+bool UnixObjectHelper::inherit(const ADObject& target, const ADObject& source,
+                               std::span<const std::string_view> names) {
+    if (logger.isLevelEnabled(Logger::TRACE))
+        for (const std::string_view name : names)
+            if (source.attributeExists(name, true) && !target.attributeExists(name, true))
+                LOG(logger, TRACE, "Taking %s (%s) from depth %d", std::string(name).c_str(),
+                    source.getString(name).c_str(), source.getInt(PN::ZORV_DEPTH, -1));
+    return copyAttrsIfAbsent(target, source, names);
+}
+
+}  // namespace zorv

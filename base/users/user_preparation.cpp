@@ -1,0 +1,157 @@
+// How a user that was just read from the directory gets ready for the cache.
+#include "base/directory/slots.h"
+#include "base/domains/name_parsing.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/feature.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/kerberos/user_names.h"
+#include "base/locate/thread_context.h"
+#include "base/users/account_state.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
+#include "base/users/membership_state.h"
+#include "base/users/password_data.h"
+#include "base/users/password_times.h"
+#include "base/users/user_helper.h"
+#include "base/zones/hierarchy.h"
+#include "base/zones/name_policy.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.objecthelper.user");
+
+// An unchanged user arrives with all attributes of its cached copy. These are worked out anew.
+constexpr std::string_view DERIVED[] = {PN::ZORV_SHELLENABLED, PN::ZORV_OBJECTEXPIRETIME,
+                                        PN::ZORV_GECOS, PN::ZORV_SHADOWLASTCHANGE,
+                                        PN::ZORV_USERPASSWORD};
+
+// What the cached copy hands on.
+constexpr std::string_view LAST_DECISION[] = {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,
+                                              PN::ZORV_ZONEVISIBLE, PN::ZORV_USERREALSHELL,
+                                              SANDBOXED_ATTRIBUTE};
+constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT};
+constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP, PN::AD_PWDLASTSET,
+                                           PN::ZORV_USERSERVICETICKET, PN::ZORV_TICKETUSN,
+                                           PN::ZORV_USERSALT};
+constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLOGIN};
+// No directory tells these of a placeholder.
+constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
+                                               PN::ZORV_MINPWDAGE};
+constexpr std::string_view GROUPS[] = {
+    PN::ZORV_GROUPSIDLIST,   PN::ZORV_MEMBERSHIPACQUIRED,     PN::ZORV_PRIMARYGROUP,
+    PN::ZORV_REQUIREDGROUPS, PN::ZORV_REQUIREDGIDS,           PN::ZORV_UNIXGROUPS,
+    PN::ZORV_UNIXGIDS,       PN::ZORV_UNIXMEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED};
+constexpr std::string_view SMARTCARD_GROUPS[] = {PN::ZORV_GROUPSIDLISTPKINIT,
+                                                 PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME};
+
+void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOps ops) {
+    copyAttrsIfAbsent(fresh, previous, SMARTCARD_GROUPS);
+    // The zone's checks may have fetched the groups a moment ago.
+    if (fresh.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) >
+        previous.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0))
+        return;
+    copyAttrsIfAbsent(fresh, previous, GROUPS);
+    if (msPamPrivEscalationFeatureEnabled())
+        copyAttrIfAbsent(fresh, previous, PN::ZORV_MSPAMTGTEXPIRETIME);
+    if (isMembershipUpdated(previous, ops)) return;
+    fresh[PN::ZORV_UPDATEMEMBERSHIPNEEDED] = true;
+    LOG(logger, DEBUG,
+        "Cached obj for %s has expired, set flag to force update of user's group membership.",
+        fresh.getString(PN::AD_CN).c_str());
+}
+
+void fillGecos(const ADObject& user) {
+    for (const std::string& source : {gecosAttribute(), std::string(PN::AD_DISPLAYNAME),
+                                      std::string(PN::AD_CN), std::string(PN::AD_SAMACCOUNTNAME)})
+        if (!user.attributeExists(PN::ZORV_GECOS, true))
+            user[PN::ZORV_GECOS] = user.getString(source);
+}
+
+void genNtlmName(const ADObject& user) {
+    if (user.attributeExists(PN::ZORV_NTLMNAME, true)) return;
+    const std::string principal = user.getString(PN::ZORV_USERPRINCIPALNAME);
+    const std::optional<SplitName> parts = splitUpn(principal, Blocking::refuse);
+    if (!parts) {
+        LOG(logger, DEBUG, "UPN has unknown domain=%s", principal.c_str());
+        return;
+    }
+    const std::string ntlmDomain = ntlmDomainMap().getNtlmDomain(parts->domain);
+    if (ntlmDomain.empty()) {
+        LOG(logger, DEBUG, "User's NTLM domain name unknown: UPN=%s Domain=%s", principal.c_str(),
+            parts->domain.c_str());
+        return;
+    }
+    user[PN::ZORV_NTLMNAME] =
+        ntlmDomain + getNtlmSeparator() + user.getString(PN::AD_SAMACCOUNTNAME);
+}
+
+void fillNames(ADObject& user) {
+    if (!user.attributeExists(PN::ZORV_USERPRINCIPALNAME, true))
+        user[PN::ZORV_USERPRINCIPALNAME] = getKerberosName("", user);
+    genNtlmName(user);
+}
+
+void fillPasswordSync(const ADObject& user) {
+    if (user.attributeExists(PN::ZORV_PWSYNC, true)) return;
+    const bool inZone = user.attributeExists(PN::ZORV_UNIXNAME, true);
+    choosePasswordSync(
+        user, inZone ? getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->fetchOwnZoneObject()
+                     : ADObject(nullptr));
+}
+
+// Where the shell can't be decided now, the cache has that done before it serves the user.
+void decideShell(const ADObject& user, CacheOps ops) {
+    const NetThreadContext& thread = getCacheAccess();
+    if (thread.bulkFillInProgress || thread.setShellInProgress)
+        user[PN::ZORV_PARTIALUSERINFO] = true;
+    else
+        setShellSlot()(user, ops);
+}
+
+}  // namespace
+
+void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
+    if (fresh.isNegative()) return;
+    const bool replaces = isUsable(previous);
+    LOG(logger, DEBUG, "prepare %s, cacheOps %x, new usn %s, old usn %s", fresh.dn().c_str(),
+        bitsOf(ops), fresh.getString(PN::AD_USNCHANGED).c_str(),
+        replaces ? previous.getString(PN::AD_USNCHANGED).c_str() : "none");
+
+    eraseAttrs(fresh, DERIVED);
+    // The zone's checks fall back on the last decision when they can't make a new one.
+    if (replaces) copyAttrsIfAbsent(fresh, previous, LAST_DECISION);
+    extendAs(ExtType::user, fresh, ops);
+    if (!fresh.attributeExists(PN::AD_SAMACCOUNTNAME, true)) {
+        LOG(logger, DEBUG, "user %s has no AD_USERNAME.", fresh.dn().c_str());
+        attributeSanityCheck(fresh);
+        return;
+    }
+
+    fillGecos(fresh);
+    attributeSanityCheck(fresh);
+    fillNames(fresh);
+    fillPasswordSync(fresh);
+    if (replaces) {
+        preserveLocalAttrs(fresh, previous, ops);
+        copyAttrsIfAbsent(fresh, previous, PREFERENCES);
+        if (fresh.attributeExists(PN::ZORV_FAKEOBJECT, true))
+            copyAttrsIfAbsent(fresh, previous, PASSWORD_TIMES);
+    }
+    preparePasswordTimes(fresh);
+    if (fresh.attributeExists(PN::ZORV_UNIXNAME, true)) decideShell(fresh, ops);
+    fresh.setIndexed(replaces && previous.isIndexed() && !indexChanged(previous, fresh));
+}
+
+void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject& previous,
+                                          CacheOps ops) {
+    if (!isUsable(previous)) return;
+    copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
+    if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
+    preserveGroupsAttr(fresh, previous, ops);
+}
+
+}  // namespace zorv
