@@ -14,9 +14,9 @@ namespace zorv {
 inline constexpr char GLOBAL_CATALOG[] = "$";
 
 // The binding for a domain, in any case, or for GLOBAL_CATALOG; never null. A new one is not
-// connected yet. Throws KerberosException with KRB5_REALM_UNKNOWN for a domain that isn't known,
-// and BaseException when there is no agent. While the agent has not started, a domain that is not
-// in its list gives a connection failure.
+// connected yet. Throws KerberosException with KRB5_REALM_UNKNOWN for a domain that neither the
+// domain list nor DNS knows, DNSUnavailableException when DNS can't be asked about it, and
+// BaseException when there is no agent.
 BindingPtr getBinding(std::string_view domain);
 // `getBinding` of the joined domain and of GLOBAL_CATALOG.
 BindingPtr dcBinding();
@@ -35,6 +35,9 @@ void clearBindings();
 
 // "10.1.2.3:389"; empty when the domain has no connection.
 std::string getBindingPeerAddress(std::string_view domain);
+
+// Whether the exception is that of `getBinding` for an unknown domain.
+bool isUnknownDomain(const std::exception& error);
 
 // Whether the agent has started and the joined domain's binding is not in disconnected mode.
 bool isConnected();

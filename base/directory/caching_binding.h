@@ -22,6 +22,13 @@ namespace zorv {
 
 class CachedObjectHelper;
 class PagingSlots;
+class WantedAttributes;
+
+// The category of the negative entry for a DN, a GUID or a SID at which the directory has nothing.
+inline constexpr char NOT_FOUND_CATEGORY[] = "NotFound";
+
+// Whether the look-up must not ask the directory.
+bool isCacheOnly(CacheOps ops);
 
 // Whether only objects that have a Unix name in the zone count.
 enum class UnixOnly : bool { no, yes };
@@ -94,7 +101,6 @@ public:
     void flushAllMarkers(const PagedObjectListImpl& search);
 
 private:
-    struct Wanted;
     class Fetch;
     class Search;
     class PagedSearch;
@@ -103,18 +109,27 @@ private:
     void afterReconnect() override;
     void connectFailed(const std::exception& error) override;
 
-    // Prepares an object that has just come from the directory, in place of its cached copy.
-    void admit(ADObject& fresh, ADObject previous, const Wanted& wanted, CacheOps ops);
-    // A listed object as a remembered search needs it; null when the cache can't supply it.
-    ADObject cachedMember(const Guid& key, const Wanted& wanted);
+    // Prepares an object that has just come from the directory; `previous` is its cached copy.
+    void admit(ADObject& fresh, const ADObject& previous, const WantedAttributes& wanted,
+               CacheOps ops);
+    void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops);
+    // The cached copy for a DN, "<GUID=...>" or "<SID=...>", which may be a negative entry.
+    ADObject cachedCopy(std::string_view dn);
+    ADObject cachedUserByName(std::string_view attribute, std::string_view name);
+    // Stores that the directory has nothing at `dn`, in place of `cached`, which may be null.
+    void storeNotFound(std::string_view dn, const ADObject& cached, unsigned listId);
+    bool renewForValues(ADObject& object, const std::string& name, CacheOps ops);
+    void readAttributeValues(const ADObject& object, const std::string& name,
+                             ExtendedDN extendedDNs, CacheOps ops);
+
     // Null when the cache has none for the key.
     ADObject findMarker(std::string_view key);
     void storeMarker(std::string_view key, const GuidList& members, unsigned listId);
-    std::string pageKey(const PagedObjectListImpl& search, int page) const;
-    ADObject cachedUserByName(std::string_view attribute, std::string_view name);
+
     template <class Change>
     void logFailureOf(const char* name, const Change& change);
-    void forgetNegative(std::string_view dn);
+    // Takes the object out of the cache, whether the caller knows its GUID or only its DN.
+    void forget(const ADObject& object);
     // "DC=$" for a global catalog, or else the domain's DN.
     std::string suffix() const;
 

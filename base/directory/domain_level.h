@@ -8,7 +8,8 @@ namespace zorv {
 // What the domain's binding learned when it connected; -1 when it never has.
 int getDomainLevel(std::string_view domain);
 
-// These also work without a binding or an agent. They are false when the level can't be learned.
+// Both are false while the level isn't known. They choose encryption types, so they never rest on a
+// datagram that anybody could have sent.
 bool DomainLevelIsPreW2K8(std::string_view domain);
 bool DomainLevelIsW2K(std::string_view domain);
 

@@ -12,6 +12,8 @@ namespace zorv {
 
 class ADNames;
 
+inline constexpr char ANY_CATEGORY[] = "*";
+
 // By DN, extended DN, "<GUID=...>" or "<SID=...>". A DN in a domain that isn't known is not found;
 // a text that is no DN throws BadDataException.
 ADObject find(std::string_view dn, const AttributeList& attributes, CacheOps ops);

@@ -9,6 +9,9 @@
 
 namespace zorv {
 
+// Whether the agent has made the object up; false for a null object.
+bool isPlaceholder(const ADObject& object);
+
 // A placeholder for a user's name. It is cached when `ops` has `store`.
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops);
 

@@ -27,6 +27,10 @@ namespace zorv {
 // Whether the server went away or did not answer in time.
 bool isRetryableLdapFailure(const std::exception& error);
 
+// Where `Binding::rename` and `move` take an object.
+std::string dnAfterRename(const ADObject& object, const std::string& newName);
+std::string dnAfterMove(const ADObject& object, const std::string& newParent);
+
 class ADHealingBinding : public ADBind {
 public:
     // Neither connects.
@@ -76,6 +80,8 @@ public:
     // Closes a connection that has been unused for longer than "quorad.binding.idle.time".
     void age();
 
+    // Gets a new ticket-granting ticket when a connect finds none, also after `setBinding`.
+    void setGicCallback(GicCallbackFn callback);
     // The controller that the next connect tries first.
     void setServer(const std::string& name);
     // Disconnects, and is a binding to that domain from now on.
@@ -103,8 +109,8 @@ public:
     virtual void move(const ADObject& object, const std::string& newParent);
 
 protected:
-    // These run around each connect, under no lock. An exception of `beforeConnect` is the
-    // connect's failure.
+    // `beforeConnect` runs under no lock, and its exception is the connect's failure.
+    // `afterReconnect` runs under no lock when a connect has ended disconnected mode.
     virtual void beforeConnect() {}
     virtual void afterReconnect() {}
     virtual void connectFailed(const std::exception&) {}
@@ -130,7 +136,9 @@ private:
     // These want `m_opLock` held.
     void connectLocked(const std::string& server, const std::string& site);
     void close(State next);
+    void replaceHeld(std::shared_ptr<ADBinding> binding);
 
+    void countDisconnect() const;
     void noteUse();
     void noteFailure();
     void forgetTimes();
@@ -147,6 +155,7 @@ private:
     // Guards what follows. Nothing waits under it.
     mutable std::mutex m_bindingLock;
     std::shared_ptr<ADBinding> m_binding;
+    GicCallbackFn m_gicCallback;
     // When the connection was last used; nothing since it was closed on purpose.
     Time m_lastUse;
     // The first failure since the connection last worked.

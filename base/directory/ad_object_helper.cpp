@@ -1,0 +1,225 @@
+#include "base/directory/ad_object_helper.h"
+
+#include <cstdio>
+
+#include "base/cache/marker_object_helper.h"
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
+#include "base/directory/slots.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/locate/thread_context.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.objecthelper.ad");
+
+constexpr int64_t DEFAULT_GC_EXPIRE_AGE = 3600;
+
+// The helper of the object's category, or else the one without rules.
+ObjectHelper& rulesFor(const ADObject& object) {
+    ObjectHelper* helper = helperOf(object);
+    return helper ? *helper : ObjectHelper::instance();
+}
+
+bool isMarker(const ADObject& object) { return object.category() == ZORV_MARKER_CATEGORY; }
+
+// A user that was read in bulk has no shell yet.
+void completeUser(const ADObject& user, CacheOps ops) {
+    const NetThreadContext& thread = getCacheAccess();
+    if (thread.bulkFillInProgress || thread.setShellInProgress ||
+        !user.getBool(PN::ZORV_PARTIALUSERINFO, false))
+        return;
+    setShellSlot()(user, ops);
+    LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
+        user.dn().c_str());
+    dcCache().update(user);
+}
+
+// The binding through which the object would be read again; null when it can't be read now.
+BindingPtr availableBindingFor(const ADObject& object, const std::string& domain) {
+    try {
+        BindingPtr binding = domain.empty() ? dcBinding() : getBinding(domain);
+        if (binding->isAvailable()) return binding;
+        LOG(logger, DEBUG, "Domain bind (%s) is not healthy, not expiring %sobject (%s)!",
+            binding->getDomain().c_str(), domain.empty() ? "fake " : "", object.dn().c_str());
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "get domain binding failed: %s", error.what());
+    }
+    return nullptr;
+}
+
+// Empty when the DN names none.
+std::string domainOf(const ADObject& object) {
+    try {
+        return DN::domainFromDN(object.getString(PN::ZORV_DN));
+    } catch (const BadDataException&) {
+        return {};
+    }
+}
+
+// A binding that has not chosen a controller yet may well choose the same one.
+bool isFromOtherServer(const ADObject& object, const VEDezurBinding& binding) {
+    const std::string current = binding.getServer();
+    return !current.empty() && current != object.getString(PN::ZORV_SERVER);
+}
+
+// These are read on their own, and what an ordinary answer has of them may be only a part.
+void dropMembershipAttributes(const ADObject& fresh) {
+    const std::string category = fresh.category();
+    if (category == AD_GROUP_CATEGORY) fresh.erase(PN::AD_MEMBER);
+    if (category != AD_USER_CATEGORY) return;
+    fresh.erase(PN::AD_TOKENGROUPS);
+    fresh.erase(PN::AD_TOKENGROUPSGLOBALANDUNIVERSAL);
+}
+
+}  // namespace
+
+ADObjectHelper::ADObjectHelper() : CachedObjectHelper("dcdn") {}
+
+ADObjectHelper& ADObjectHelper::instance() {
+    static auto& helper = *new ADObjectHelper;
+    return helper;
+}
+
+bool ADObjectHelper::expired(const ADObject& cached, CacheOps ops) {
+    completeUser(cached, ops);
+    const bool isFake = cached.attributeExists(PN::ZORV_FAKEOBJECT, true);
+    const std::string domain = isFake ? "" : domainOf(cached);
+    if (!isFake && domain.empty()) {
+        LOG(logger, INFO, "empty domain in ADObjectHelper::expired: %s",
+            cached.getString(PN::ZORV_DN).c_str());
+        return true;
+    }
+    const BindingPtr binding = availableBindingFor(cached, domain);
+    if (!binding) return false;
+    if (!isFake && isFromOtherServer(cached, *binding)) {
+        LOG(logger, DEBUG, "domain binding server is not the same with obj server");
+        return true;
+    }
+    if (!rulesFor(cached).expired(cached, ops)) return false;
+    LOG(logger, DEBUG, "Cache expired %s, %s", cached.guid().toString().c_str(),
+        cached.dn().c_str());
+    return true;
+}
+
+void ADObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
+    const bool isUnchanged = !previous.isNull() && !previous.adUsnChanged(fresh);
+    LOG(logger, TRACE, "ADOH::prepare: objCategory=%s cacheObj=%s usnChanged=%d",
+        fresh.category().c_str(), previous.isNull() ? "no" : "yes", !isUnchanged);
+    if (isUnchanged) {
+        LOG(logger, DEBUG, "%s merged with cached version", fresh.dn().c_str());
+        fresh.merge(previous);
+        // What was taken over is no change that an update would have to send.
+        for (auto& [name, attribute] : fresh) attribute.setClean();
+    } else if (has(ops, CacheOps::store)) {
+        dropMembershipAttributes(fresh);
+    }
+    ObjectHelper::prepare(fresh, previous, ops);
+    if (ObjectHelper* helper = helperOf(fresh)) helper->prepare(fresh, previous, ops);
+}
+
+void ADObjectHelper::censor(const ADObject& object) { rulesFor(object).censor(object); }
+
+bool ADObjectHelper::mergeInheritableAttrs(const ADObject& target, const ADObject& source) {
+    return rulesFor(target).mergeInheritableAttrs(target, source);
+}
+
+void ADObjectHelper::removeRequiredAttrs(const ADObject& object) {
+    rulesFor(object).removeRequiredAttrs(object);
+}
+
+bool ADObjectHelper::hasRequiredAttrs(const ADObject& object) {
+    return rulesFor(object).hasRequiredAttrs(object);
+}
+
+std::string ADObjectHelper::missingRequiredAttrs(const ADObject& object) {
+    return rulesFor(object).missingRequiredAttrs(object);
+}
+
+ADObject ADObjectHelper::addExtendedObject(const ADObject& object, ADBind& binding) {
+    return rulesFor(object).addExtendedObject(object, binding);
+}
+
+ADObject ADObjectHelper::updateExtendedObject(const ADObject& object, ADBind& binding) {
+    return rulesFor(object).updateExtendedObject(object, binding);
+}
+
+void ADObjectHelper::removeExtendedObject(const ADObject& object, ADBind& binding) {
+    rulesFor(object).removeExtendedObject(object, binding);
+}
+
+ADObject ADObjectHelper::getZORVData(const ADObject& object, ADBind& binding) {
+    return rulesFor(object).getZORVData(object, binding);
+}
+
+void ADObjectHelper::index(const ADObject& object) {
+    CachedObjectHelper::index(object);
+    rulesFor(object).index(object);
+}
+
+void ADObjectHelper::clearIndexes(const ADObject& object) {
+    CachedObjectHelper::clearIndexes(object);
+    rulesFor(object).clearIndexes(object);
+    object.setIndexed(false);
+}
+
+void ADObjectHelper::clearAllIndexes() {
+    CachedObjectHelper::clearAllIndexes();
+    for (ObjectHelper* helper : registeredObjectHelpers()) helper->clearAllIndexes();
+}
+
+// The keys of a category's helper come from zone data too, which changes without the object.
+bool ADObjectHelper::checkIndexed(const ADObject& object) {
+    return !helperOf(object) && CachedObjectHelper::checkIndexed(object);
+}
+
+void ADObjectHelper::printIndexStats() {
+    CachedObjectHelper::printIndexStats();
+    for (ObjectHelper* helper : registeredObjectHelpers()) helper->printIndexStats();
+}
+
+AttrList ADObjectHelper::getAttributeList(std::string_view category) const {
+    return getAttributesForCategory(category);
+}
+
+GCObjectHelper::GCObjectHelper() : CachedObjectHelper("gcdn") {}
+
+GCObjectHelper& GCObjectHelper::instance() {
+    static auto& helper = *new GCObjectHelper;
+    return helper;
+}
+
+int64_t GCObjectHelper::getExpireAge() const {
+    static const std::string key = std::string(PN::QUORAD_CACHE_EXPIRES) + ".gc";
+    return Props().getTime(key, 's', DEFAULT_GC_EXPIRE_AGE);
+}
+
+bool GCObjectHelper::expired(const ADObject& cached, CacheOps ops) {
+    const BindingPtr catalog = findBinding(GLOBAL_CATALOG);
+    return (!catalog || catalog->isAvailable()) && ObjectHelper::expired(cached, ops);
+}
+
+void GCObjectHelper::index(const ADObject& object) {
+    CachedObjectHelper::index(object);
+    if (isMarker(object)) MarkerObjectHelper::instance().index(object);
+}
+
+void GCObjectHelper::clearIndexes(const ADObject& object) {
+    CachedObjectHelper::clearIndexes(object);
+    if (isMarker(object)) MarkerObjectHelper::instance().clearIndexes(object);
+}
+
+void GCObjectHelper::printIndexStats() {
+    printf("GC:");
+    CachedObjectHelper::printIndexStats();
+}
+
+AttrList GCObjectHelper::getAttributeList(std::string_view) const { return getMinimalAttrs(); }
+
+}  // namespace zorv

@@ -1,0 +1,273 @@
+// How VEDezurBinding reads one object.
+
+#include <ldap.h>
+
+#include "base/cache/cached_object_helper.h"
+#include "base/cache/no_cache_mode.h"
+#include "base/directory/caching_binding.h"
+#include "base/directory/wanted_attributes.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/ldap/errors.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.bind.cache");
+
+bool isGuidForm(std::string_view dn) { return dn.starts_with("<GUID="); }
+bool isSidForm(std::string_view dn) { return startsWith(dn, "<SID=", Case::ignored); }
+
+// The empty SID when the text is malformed.
+SID sidOf(std::string_view dn) { return SID(upper(dn)); }
+
+bool isInDomain(const ADObject& object, const std::string& domain) {
+    return DN::isDN(object.dn()) && DN::domainFromDN(object.dn()) == domain;
+}
+
+}  // namespace
+
+bool isCacheOnly(CacheOps ops) {
+    return has(ops, CacheOps::read | CacheOps::cacheOnly) && !NoCacheMode::isSet();
+}
+
+ADObject VEDezurBinding::cachedCopy(std::string_view dn) {
+    const ADObject cached = m_cache.fetch(m_helper.indexOf(dn));
+    if (cached.isNull()) return nullptr;
+    if (!isGuidForm(dn) && !isSidForm(dn))
+        return equalNoCase(cached.getString(PN::ZORV_DN), dn) ? cached : nullptr;
+    // All domains share one cache, and what one of them lacks may be in another.
+    if (cached.isNegative() && !getFlags() && !isInDomain(cached, getDomain())) return nullptr;
+    return isGuidForm(dn) || CachedObjectHelper::hasSid(cached, sidOf(dn)) ? cached : nullptr;
+}
+
+void VEDezurBinding::storeNotFound(std::string_view dn, const ADObject& cached, unsigned listId) {
+    const bool isOfOtherDomain =
+        isUsable(cached) && !getFlags() && !isInDomain(cached, getDomain());
+    if (isOfOtherDomain) return;
+    // An object that has only lost its DN may live on under another one, but nothing says where.
+    if (isUsable(cached)) m_cache.flush(cached);
+    Guid guid = isGuidForm(dn) ? m_helper.indexOf(dn) : Guid();
+    if (guid.isNull() && !cached.isNull() && cached.isNegative()) guid = cached.guid();
+    const ADObject negative = negativeObject(isExtendedDN(dn) ? "" : dn, guid, NOT_FOUND_CATEGORY);
+    if (const SID sid = isSidForm(dn) ? sidOf(dn) : SID(); !sid.empty())
+        negative.setSID(sid.toMSString());
+    negative[PN::ZORV_ATTRHASH] = listId;
+    m_cache.store(negative);
+}
+
+// One call of `fetch`.
+class VEDezurBinding::Fetch final {
+public:
+    Fetch(VEDezurBinding& binding, std::string_view dn, const WantedAttributes& wanted,
+          std::string_view filter, CacheOps ops)
+        : m_binding(binding), m_dn(dn), m_wanted(wanted), m_filter(filter), m_ops(ops) {}
+
+    ADObject run() {
+        LOG(logger, DEBUG, "fetch %s attrs = %x (cacheOps=%x, GC=%d)", std::string(m_dn).c_str(),
+            m_wanted.listId(), bitsOf(m_ops), m_binding.getFlags());
+        const bool isFake = DN::isFakeObjDN(m_dn);
+        if (m_filter != ANY_OBJECT || !(isFake || has(m_ops, CacheOps::read))) return ask();
+        m_cached = m_binding.cachedCopy(m_dn);
+        if (isFake || isCacheOnly(m_ops)) return cachedAnswer();
+        if (m_cached.isNull()) return ask();
+        if (m_cached.attributeExists(PN::ZORV_FAKEOBJECT, true)) return m_cached;
+        if (m_wanted.areIn(m_cached) && !m_binding.m_helper.expired(m_cached, m_ops))
+            return cachedAnswer();
+        return askOrFallBack();
+    }
+
+private:
+    ADObject cachedAnswer() const {
+        return isUsable(m_cached) ? m_wanted.adapt(m_cached) : nullptr;
+    }
+
+    ADObject askOrFallBack() {
+        try {
+            return ask();
+        } catch (const ZORVException& error) {
+            if (isLDAPReferralError(error)) throw;
+            if (!isConnectionFailure(error))
+                LOG(logger, DEBUG, "LDAP fetch %s threw unexpected exception: %s",
+                    std::string(m_dn).c_str(), error.what());
+            if (!m_wanted.areCoveredBy(m_cached)) throw;
+            return cachedAnswer();
+        }
+    }
+
+    ADObject ask() {
+        ADObject fresh = nullptr;
+        if (mayRevalidate() && isUnchanged(fresh)) return renewCachedCopy();
+        if (fresh.isNull()) fresh = readWhole();
+        return fresh.isNull() ? nullptr : accept(fresh);
+    }
+
+    // Update sequence numbers are each controller's own.
+    bool isFromCurrentServer() const {
+        return m_cached.getString(PN::ZORV_SERVER) == m_binding.getServer();
+    }
+
+    bool mayRevalidate() const {
+        return has(m_ops, CacheOps::revalidate) && isUsable(m_cached) && isFromCurrentServer() &&
+               !ObjectHelper::mustRefresh(m_cached) &&
+               m_cached.attributeExists(PN::AD_USNCHANGED, true) && m_wanted.areIn(m_cached);
+    }
+
+    // Asks at the cached DN, since an object whose container was renamed keeps its uSNChanged. When
+    // the object is still there but has changed, it is written to `changed`.
+    bool isUnchanged(ADObject& changed) {
+        try {
+            const ADObject found = read(
+                m_cached.dn(), VS("(!(uSNChanged=%ld))", m_cached[PN::AD_USNCHANGED].toInt64()));
+            if (found.isNull()) return isFromCurrentServer();
+            if (found.guid() == m_cached.guid()) changed = found;
+        } catch (const LDAPNoSuchObjectException&) {
+        }
+        return false;
+    }
+
+    ADObject renewCachedCopy() {
+        LOG(logger, DEBUG, "usn unchanged, update %s", m_cached.dn().c_str());
+        ADObject copy = m_cached.clone();
+        copy.erase(PN::ZORV_OBJREFRESHEDFROMAD);
+        copy.setAcquired(wallSeconds());
+        m_binding.prepare(copy, m_cached, m_ops);
+        if (has(m_ops, CacheOps::store)) m_binding.m_cache.store(copy);
+        return m_wanted.adapt(copy);
+    }
+
+    // The directory knows neither an alternate key nor a former SID as an object's name.
+    std::string lookupName() const {
+        const bool isOtherName =
+            isUsable(m_cached) && (m_cached.attributeExists(PN::ZORV_ALTKEY, true) ||
+                                   (isSidForm(m_dn) && m_cached.sid() != sidOf(m_dn)));
+        return isOtherName ? m_cached.guid().toDN() : std::string(m_dn);
+    }
+
+    ADObject read(const std::string& dn, std::string_view filter) {
+        return m_binding.ADHealingBinding::fetch(
+            {dn, m_wanted.names(), std::string(filter), m_wanted.extendedDNs()});
+    }
+
+    ADObject readWhole() {
+        try {
+            const ADObject found = read(lookupName(), m_filter);
+            // Without a filter, an empty answer means that the object may no longer be read.
+            if (!found.isNull() || m_filter != ANY_OBJECT) return found;
+        } catch (const LDAPNoSuchObjectException&) {
+        }
+        if (has(m_ops, CacheOps::read | CacheOps::store))
+            m_binding.storeNotFound(m_dn, m_binding.cachedCopy(m_dn), m_wanted.listId());
+        return nullptr;
+    }
+
+    ADObject accept(ADObject fresh) {
+        const bool stores = has(m_ops, CacheOps::store);
+        const bool isSameObject = !m_cached.isNull() && m_cached.guid() == fresh.guid();
+        // A copy that is about to be overwritten may hold what only this host knows.
+        const ADObject previous = isSameObject ? m_cached.clone()
+                                  : stores     ? m_binding.m_cache.fetch(fresh.guid())
+                                               : nullptr;
+        m_binding.admit(fresh, previous, m_wanted, m_ops);
+        if (stores) {
+            m_binding.m_cache.store(fresh);
+            if (!m_cached.isNull() && cacheKey(m_cached) != cacheKey(fresh))
+                m_binding.m_cache.flush(m_cached);
+        }
+        fresh[PN::ZORV_OBJREFRESHEDFROMAD] = true;
+        return fresh;
+    }
+
+    VEDezurBinding& m_binding;
+    const std::string_view m_dn;
+    const WantedAttributes& m_wanted;
+    const std::string_view m_filter;
+    const CacheOps m_ops;
+    ADObject m_cached = nullptr;
+};
+
+ADObject VEDezurBinding::fetch(const FetchRequest& request) { return fetch(request, defaultOps); }
+
+ADObject VEDezurBinding::fetch(const FetchRequest& request, CacheOps ops) {
+    const WantedAttributes wanted(request.attributes, request.extendedDNs, ops);
+    return Fetch(*this, request.dn, wanted, request.filter, ops).run();
+}
+
+ADObject VEDezurBinding::fetch(std::string_view dn, const AttributeList& attributes, CacheOps ops,
+                               ExtendedDN extendedDNs) {
+    const WantedAttributes wanted(attributes, extendedDNs, ops);
+    return Fetch(*this, dn, wanted, ANY_OBJECT, ops).run();
+}
+
+// Replaces an expired object by the current copy. Returns whether that has the values that the
+// directory has now.
+bool VEDezurBinding::renewForValues(ADObject& object, const std::string& name, CacheOps ops) {
+    if (!m_helper.expired(object, ops)) return true;
+    const ADObject current =
+        fetch(object.guid().toDN(), *m_helper.getAttributeList(object.category()), defaultOps);
+    if (current.isNull())
+        throw LDAPNoSuchObjectException("object has been deleted", LDAP_NO_SUCH_OBJECT);
+    const bool isUnchanged = !object.adUsnChanged(current);
+    current[name] = object[name];
+    current[name].setClean();
+    object = current;
+    return isUnchanged;
+}
+
+void VEDezurBinding::readAttributeValues(const ADObject& object, const std::string& name,
+                                         ExtendedDN extendedDNs, CacheOps ops) {
+    LOG(logger, DEBUG, "LDAP getAttributeValues %s (%s)", object.dn().c_str(), name.c_str());
+    const ADObject values = object.copy({});
+    try {
+        ADHealingBinding::getAttributeValues(values, name, extendedDNs);
+    } catch (const LDAPNoSuchObjectException&) {
+        m_cache.flushGuid(cacheKey(object));
+        throw;
+    }
+    ADAttribute& attribute = object[name];
+    attribute = values[name];
+    attribute.setClean();
+    attribute.truncated(false);
+    // An object that is not stored yet is still being prepared, and takes the values with it.
+    if (has(ops, CacheOps::store) && isUsable(m_cache.fetch(cacheKey(object))))
+        m_cache.storeUpdateAttrs(object, {name}, ZorvCache::Indexes::keep);
+    LOG(logger, DEBUG, "Fetched %zu %s(s) of %s.", attribute.size(), name.c_str(),
+        object.dn().c_str());
+}
+
+void VEDezurBinding::getAttributeValues(ADObject& object, const std::string& name,
+                                        ExtendedDN extendedDNs, CacheOps ops) {
+    if (isCacheOnly(ops)) return;
+    const bool hasValues =
+        has(ops, CacheOps::read) && object.attributeExists(name, true) && !object[name].truncated();
+    const bool areCurrent = hasValues && renewForValues(object, name, ops);
+    if (hasValues && extendedDNs == ExtendedDN::strip) stripExtendedDNs(object[name]);
+    const bool lacksExtension = hasValues && extendedDNs == ExtendedDN::keep &&
+                                !isExtendedDN(object.getString(name)) &&
+                                DN::isDN(object.getString(name));
+    if (areCurrent && !lacksExtension) {
+        LOG(logger, DEBUG, "getAttributes %s (%s) returned from cache", object.dn().c_str(),
+            name.c_str());
+        return;
+    }
+    try {
+        readAttributeValues(object, name, extendedDNs, ops);
+    } catch (const LDAPNoSuchObjectException&) {
+        throw;
+    } catch (const ZORVException& error) {
+        if (!isConnectionFailure(error)) {
+            LOG(logger, WARN, "getAttributeValues %s (%s) unexpected error: %s",
+                object.dn().c_str(), name.c_str(), error.what());
+            throw;
+        }
+        if (hasValues && !lacksExtension) return;
+        LOG(logger, WARN, "getAttributeValues %s (%s) LDAP unavailable", object.dn().c_str(),
+            name.c_str());
+        throw;
+    }
+}
+
+}  // namespace zorv

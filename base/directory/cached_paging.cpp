@@ -1,0 +1,305 @@
+// How VEDezurBinding searches page by page.
+
+#include <chrono>
+
+#include "base/cache/cached_object_helper.h"
+#include "base/cache/no_cache_mode.h"
+#include "base/directory/bindings.h"
+#include "base/directory/caching_binding.h"
+#include "base/directory/machine_ticket.h"
+#include "base/directory/paging_slots.h"
+#include "base/directory/wanted_attributes.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
+#include "base/ldap/errors.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.bind.cache");
+
+constexpr int DEFAULT_SLOT_WAIT_MS = 100;
+// When more objects than this have left the cache from the first page of a remembered answer, one
+// new search is quicker than fetching them one by one.
+constexpr size_t MOST_MISSING = 50;
+
+// The key of the one marker that remembers the whole answer. All domains share one index.
+std::string markerKey(const VEDezurBinding& binding, const SearchRequest& request) {
+    return binding.makeSearchKey(request) + ":page:0";
+}
+
+void stopIfShuttingDown() {
+    if (isShuttingDown()) throw SystemException("shutting down");
+}
+
+bool isBelow(const ADObject& object, const SearchRequest& request) {
+    if (request.base.empty() || isExtendedDN(request.base)) return true;
+    const std::string dn = request.scope == Scope::oneLevel ? DN::parent(object.dn()) : object.dn();
+    return equalNoCase(dn, request.base) ||
+           (request.scope == Scope::subtree && lower(dn).ends_with("," + lower(request.base)));
+}
+
+// Reads an expired answer again.
+class BGPagedSearch final : public RandomDelayQueueAble {
+public:
+    BGPagedSearch(const BindingPtr& binding, unsigned pageSize, SearchRequest request, CacheOps ops)
+        : m_binding(binding),
+          m_key("pagedSearch:" + markerKey(*binding, request)),
+          m_pageSize(pageSize),
+          m_request(std::move(request)),
+          m_ops(CacheOps::read | CacheOps::store | (ops & CacheOps::unprepared)) {}
+
+    void run() override {
+        const BindingPtr binding = m_binding.lock();
+        if (binding && !isShuttingDown()) binding->pagedSearch(m_pageSize, m_request, m_ops);
+    }
+    std::string_view getKey() const override { return m_key; }
+    bool allowDeDup() const override { return true; }
+    bool keepQueuedDuplicate(Clock::Monotonic) const override { return true; }
+
+private:
+    const std::weak_ptr<VEDezurBinding> m_binding;
+    const std::string m_key;
+    const unsigned m_pageSize;
+    const SearchRequest m_request;
+    const CacheOps m_ops;
+};
+
+}  // namespace
+
+// One call of `pagedSearch` or of `nextPage`.
+class VEDezurBinding::PagedSearch final {
+public:
+    PagedSearch(VEDezurBinding& binding, unsigned pageSize, const SearchRequest& request,
+                CacheOps ops)
+        : m_binding(binding),
+          m_pageSize(std::max(pageSize, 1u)),
+          m_request(request),
+          m_wanted(request.attributes, request.extendedDNs, ops),
+          m_ops(ops),
+          m_key(markerKey(binding, request)) {}
+
+    PagedObjectList start(Background background) {
+        LOG(logger, DEBUG, "pagedSearch %s attrs %x (useCache=%d, GC=%d)", m_key.c_str(),
+            m_wanted.listId(), has(m_ops, CacheOps::read), m_binding.getFlags());
+        const ADObject marker = has(m_ops, CacheOps::read) ? m_binding.findMarker(m_key) : nullptr;
+        if (marker.isNull() || !cachedAttributesMatch(marker, m_wanted.listId())) {
+            LOG(logger, DEBUG, "pagedSearch: search not in cache: %s", m_key.c_str());
+            return ask();
+        }
+        if (missingInFirstPage(marker) > MOST_MISSING) return ask();
+        if (!m_binding.m_helper.expired(marker, m_ops) || refreshLater(background))
+            return serve(marker);
+        LOG(logger, DEBUG, "pagedSearch: ignoring cache, search expired: %s", m_key.c_str());
+        try {
+            return ask();
+        } catch (const ZORVException& error) {
+            if (!isConnectionFailure(error)) throw;
+            return serve(marker);
+        }
+    }
+
+    // After an exception the search is as it was.
+    void nextCachedPage(PagedObjectListImpl& search) {
+        const size_t count = std::min<size_t>(m_pageSize, search.pendingGuids.size());
+        ADObjectList page;
+        for (size_t i = 0; i < count; ++i)
+            if (ADObject object = member(search.pendingGuids[i]); isUsable(object))
+                page.push_back(std::move(object));
+        search.pendingGuids.erase(search.pendingGuids.begin(), search.pendingGuids.begin() + count);
+        search.objects = std::move(page);
+        search.done = search.pendingGuids.empty();
+    }
+
+    // Prepares the page that has just come from the directory.
+    void admitPage(PagedObjectListImpl& search, CacheOps ops) {
+        for (ADObject& object : search.objects) {
+            stopIfShuttingDown();
+            m_binding.admit(object, m_binding.m_cache.fetch(object.guid()), m_wanted, ops);
+            if (has(ops, CacheOps::store)) m_binding.m_cache.store(object);
+        }
+    }
+
+private:
+    BindingPtr self() const {
+        return std::dynamic_pointer_cast<VEDezurBinding>(m_binding.shared_from_this());
+    }
+
+    SearchRequest directoryRequest() const {
+        SearchRequest request = m_request;
+        request.attributes = m_wanted.names();
+        return request;
+    }
+
+    // Returns whether a job will read the answer again.
+    bool refreshLater(Background background) {
+        if (background == Background::no || has(m_ops, CacheOps::refresh)) return false;
+        const std::shared_ptr<RunQueue> queue = getRunQueue("bg-SECOND");
+        if (!queue) return false;
+        try {
+            LOG(logger, DEBUG, "starting background pagedSearch update");
+            queue->post(
+                std::make_shared<BGPagedSearch>(self(), m_pageSize, directoryRequest(), m_ops));
+            return true;
+        } catch (const EndOfFileException&) {
+        } catch (const std::exception& error) {
+            LOG(logger, ERROR, "pagedSearch: %s", error.what());
+        }
+        return false;
+    }
+
+    size_t missingInFirstPage(const ADObject& marker) {
+        const ADAttribute& listed = marker[PN::ZORV_SEARCHGUIDLIST];
+        const size_t count = std::min<size_t>(listed.size(), m_pageSize);
+        return std::count_if(listed.begin(), listed.begin() + count, [&](const std::string& key) {
+            return m_binding.m_cache.fetch(Guid::fromString(key)).isNull();
+        });
+    }
+
+    // Null or negative when the directory says that the object is no part of the answer any more.
+    ADObject member(const Guid& key) {
+        const ADObject cached = m_binding.m_cache.fetch(key);
+        if (!cached.isNull() &&
+            (m_wanted.areIn(cached) || (!m_binding.isAvailable() && m_wanted.areCoveredBy(cached))))
+            return m_wanted.adapt(cached);
+        stopIfShuttingDown();
+        const Guid& guid = cached.isNull() ? key : cached.guid();
+        const ADObject fresh = m_binding.fetch(
+            {guid.toDN(), m_wanted.names(), m_request.filter, m_request.extendedDNs},
+            CacheOps::store | (m_ops & CacheOps::unprepared));
+        if (!fresh.isNull() && isBelow(fresh, m_request)) return fresh;
+        LOG(logger, DEBUG, "Paged search result object(s) flushed, expiring search marker");
+        m_binding.m_cache.flush(m_binding.findMarker(m_key));
+        return nullptr;
+    }
+
+    PagedObjectList newCachedList() {
+        auto list = std::make_shared<PagedObjectListImpl>(self(), directoryRequest(), m_pageSize);
+        list->cookie = CACHE_COOKIE;
+        list->attrHash = m_wanted.listId();
+        return list;
+    }
+
+    PagedObjectList serve(const ADObject& marker) {
+        const PagedObjectList list = newCachedList();
+        for (const std::string& key : marker[PN::ZORV_SEARCHGUIDLIST])
+            list->pendingGuids.push_back(Guid::fromString(key));
+        nextCachedPage(*list);
+        return list;
+    }
+
+    // A connection of the search's own, so that other look-ups need not wait for its pages; null
+    // when there are too many of those.
+    std::shared_ptr<ADHealingBinding> pagingBinding() {
+        const std::shared_ptr<PagingSlots> slots = m_binding.m_pagingSlots;
+        const std::chrono::milliseconds wait(
+            Props().getInt(PN::QUORAD_PAGED_SEARCH_WAIT_MS, DEFAULT_SLOT_WAIT_MS));
+        auto binding = std::make_unique<ADHealingBinding>(m_binding.getDomain(), m_binding);
+        if (!slots->acquire(Deadline::after(wait))) {
+            LOG(logger, DEBUG, "ADCB::pagedSearch failed to get semaphore");
+            return nullptr;
+        }
+        return {binding.release(), [slots](ADHealingBinding* ended) {
+                    delete ended;
+                    slots->release();
+                }};
+    }
+
+    PagedObjectList readFirstPage() {
+        m_binding.ensureConnected();
+        getInitCreds({.checkStale = true});
+        LOG(logger, DEBUG, "fetching %s", m_key.c_str());
+        const std::shared_ptr<ADHealingBinding> own = pagingBinding();
+        if (!own) return m_binding.ADHealingBinding::pagedSearch(m_pageSize, directoryRequest());
+        try {
+            return own->pagedSearch(m_pageSize, directoryRequest());
+        } catch (const ZORVException& error) {
+            // It has been through all that the main binding would try next.
+            if (!own->isAvailable()) m_binding.unexpectedDisconnect(error.what());
+            throw;
+        }
+    }
+
+    PagedObjectList ask() {
+        const bool stores = has(m_ops, CacheOps::store) && !NoCacheMode::isSet();
+        const PagedObjectList live = readFirstPage();
+        live->attrHash = m_wanted.listId();
+        admitPage(*live, m_ops);
+        return stores ? storeAll(*live) : live;
+    }
+
+    PagedObjectList storeAll(PagedObjectListImpl& live) {
+        const PagedObjectList list = newCachedList();
+        list->objects = live.objects;
+        GuidList members;
+        for (;; live.nextPage(), admitPage(live, m_ops)) {
+            for (const ADObject& object : live.objects) members.push_back(cacheKey(object));
+            if (live.done) break;
+            stopIfShuttingDown();
+        }
+        m_binding.storeMarker(m_key, members, m_wanted.listId());
+        list->pendingGuids.assign(members.begin() + list->objects.size(), members.end());
+        list->done = list->pendingGuids.empty();
+        return list;
+    }
+
+    VEDezurBinding& m_binding;
+    const unsigned m_pageSize;
+    const SearchRequest& m_request;
+    const WantedAttributes m_wanted;
+    const CacheOps m_ops;
+    const std::string m_key;
+};
+
+PagedObjectList VEDezurBinding::pagedSearch(unsigned pageSize, const SearchRequest& request) {
+    return pagedSearch(pageSize, request, defaultOps);
+}
+
+PagedObjectList VEDezurBinding::pagedSearch(unsigned pageSize, const SearchRequest& request,
+                                            CacheOps ops, Background background) {
+    return PagedSearch(*this, pageSize, request, ops).start(background);
+}
+
+void VEDezurBinding::nextPage(PagedObjectListImpl& search, CacheOps ops) {
+    const bool isCached = search.cookie == CACHE_COOKIE;
+    LOG(logger, DEBUG, "nextPage %s (page %d) (useCache=%d, GC=%d) attrs = %x",
+        makeSearchKey(search.request).c_str(), search.pageCount + 1, isCached, getFlags(),
+        search.attrHash);
+    // The request has all of its attributes already.
+    ops = without(ops, CacheOps::allAttributes);
+    if (search.done) return search.objects.clear();
+    PagedSearch step(*this, search.pageSize, search.request, ops);
+    if (isCached) {
+        step.nextCachedPage(search);
+        ++search.pageCount;
+        return;
+    }
+    search.nextPage();
+    try {
+        step.admitPage(search, without(ops, CacheOps::store));
+    } catch (...) {
+        // The server has moved on, so whatever came next would lack this page.
+        search.objects.clear();
+        search.done = false;
+        search.cookie = "lost";
+        search.connection = 0;
+        throw;
+    }
+}
+
+void VEDezurBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) {
+    if (search.cookie != CACHE_COOKIE) return ADHealingBinding::doPagedSearch(search, pageSize);
+    PagedSearch(*this, pageSize, search.request, defaultOps).nextCachedPage(search);
+}
+
+void VEDezurBinding::flushAllMarkers(const PagedObjectListImpl& search) {
+    m_cache.flush(findMarker(markerKey(*this, search.request)));
+}
+
+}  // namespace zorv
