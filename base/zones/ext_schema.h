@@ -280,7 +280,7 @@ protected:
     // Empty when it is not known yet.
     std::string knownZoneDN() const;
     void rememberZoneDN(std::string dn);
-    unsigned pageSize() const;
+    unsigned pageSize() const { return m_pagedSearchMax; }
 
     // The displayName values of the zones that `getZoneList` lists. Only constructors change them.
     std::vector<std::string> m_zoneMarkers;
@@ -288,7 +288,7 @@ protected:
 private:
     const std::string m_schemaName;
     const int m_zoneLevel;
-    const int m_pagedSearchMax;
+    const unsigned m_pagedSearchMax;
     std::atomic<unsigned> m_schemaFlags{0};
 
     mutable std::mutex m_zoneMutex;

@@ -24,6 +24,9 @@ void extendWithObjectBinding(ADObject& object, CacheOps ops);
 // Runs `postExtendObjectSlot`. An object whose uid or gid is no valid id loses its Unix identity.
 void checkExtendedObject(ADObject& object, CacheOps ops);
 
+// Notes in "_ObjectExtended" and "_extendedObjUSN..." which state of an extension object `target`
+// has its data from.
+void recordExtension(const ADObject& target, const ADObject& extension);
 // Removes "_UnixName", "_Uid" and "_Gid".
 void stripUnixIdentity(const ADObject& object);
 

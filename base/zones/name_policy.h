@@ -9,7 +9,7 @@
 namespace zorv {
 
 // Whether the name of a user or group is on the configured ignore lists. These hold only in the
-// daemon.
+// daemon. Throws ConfFileException while a list's file cannot be trusted or read.
 bool ignoreUnixName(std::string_view name, DSObjectType type);
 
 // Turns a user or group that would be root, by name or by id, into "nobody", unless

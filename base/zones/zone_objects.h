@@ -18,6 +18,9 @@ enum ZoneNotFoundCode : int {
 // What zones are fetched with.
 const AttributeList& getZoneObjectAttributes();
 
+// Whether the object is a zone, and not the zone of one computer.
+bool hasZoneMarker(const ADObject& object);
+
 // The zone of this host alone below `zone`. No object when there is none, or no "host" setting.
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone);
 

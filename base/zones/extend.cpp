@@ -1,0 +1,214 @@
+#include "base/zones/extend.h"
+
+#include <set>
+
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/bindings.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/object/unix_id.h"
+#include "base/system/account_files.h"
+#include "base/zones/conflicts.h"
+#include "base/zones/slots.h"
+#include "base/zones/zone_access.h"
+
+namespace zorv {
+
+static LogCategory logger("base.zonehier");
+
+namespace {
+
+// What the levels that were read so far say of one object.
+class Profile final {
+public:
+    explicit Profile(const ADObject& object);
+
+    // Returns whether the levels beyond this one have nothing to add.
+    bool addLevel(ExtSchema& schema, int level, const ADObject& extension);
+
+    ADObject merged{nullptr};
+    IdentityLevels from;
+    GuidList extensions;
+    ExtType type;
+
+private:
+    // Gets the data of each level in turn, so that the later level wins here.
+    const ADObject m_work;
+};
+
+// Extension objects that were applied to an earlier copy may be gone.
+void forgetExtensions(const ADObject& object) {
+    if (!object.attributeExists(PN::ZORV_OBJECTEXTENDED)) return;
+    for (const std::string& guid : object[PN::ZORV_OBJECTEXTENDED])
+        object.erase(PN::ZORV_EXTENDEDOBJUSN + guid);
+    object.erase(PN::ZORV_OBJECTEXTENDED);
+}
+
+Profile::Profile(const ADObject& object) : type(wantedExtType(object)), m_work(object.clone()) {
+    ADObjectHelper::instance().removeRequiredAttrs(m_work);
+    // A computer is extended twice, and the second time must keep the record of the first.
+    if (object.category() != AD_COMPUTER_CATEGORY) forgetExtensions(m_work);
+}
+
+bool Profile::addLevel(ExtSchema& schema, int level, const ADObject& extension) {
+    LOG(logger, DEBUG, "fetchAndExtend found extension : %d", level);
+    schema.loadAttributes(extension, m_work);
+    m_work[PN::ZORV_DEPTH] = level;
+    bool complete = false;
+    if (merged.isNull())
+        merged = m_work.clone();
+    else
+        complete = ADObjectHelper::instance().mergeInheritableAttrs(merged, m_work);
+
+    if (from.id < 0 && merged.attributeExists(idAttributeOf(merged.category()), true))
+        from.id = level;
+    if (from.name < 0 && merged.attributeExists(PN::ZORV_UNIXNAME, true)) from.name = level;
+    recordExtension(merged, extension);
+    extensions.push_back(extension.guid());
+    if (type == ExtType::none) type = schema.getExtType(extension);
+    return complete || !categoryHasZoneProfile(merged);
+}
+
+Profile readLevels(const ZoneHierarchy& zones, const ADObject& object, const ADBindPtr& binding,
+                   CacheOps ops) {
+    const bool isComputer = object.category() == AD_COMPUTER_CATEGORY;
+    const int first = isComputer ? JOINED_ZONE_LEVEL : COMPUTER_ZONE_LEVEL;
+    const int last = isComputer ? JOINED_ZONE_LEVEL : zones.getSchemaDepth();
+
+    Profile profile(object);
+    for (int level = first; level <= last; ++level) {
+        const ExtSchemaPtr& schema = zones.getSchema(level);
+        if (!schema) {
+            LOG(logger, DEBUG, "fetchAndExtend, no schema at level %d", level);
+            continue;
+        }
+        LOG(logger, DEBUG, "fetchAndExtend zone level %d", level);
+        if (!schema->preExtendObject(object, binding)) continue;
+        const ADObject extension = schema->fetchExtension(object, binding, ops);
+        if (isUsable(extension) && profile.addLevel(*schema, level, extension)) break;
+    }
+    return profile;
+}
+
+bool hasRequiredData(const ADObject& object, const ADObject& merged) {
+    if (merged.isNull()) {
+        LOG(logger, DEBUG, "Missing extension object for %s", object.dn().c_str());
+        return false;
+    }
+    ADObjectHelper& helper = ADObjectHelper::instance();
+    if (helper.hasRequiredAttrs(merged)) return true;
+    LOG(logger, DEBUG, "Missing the following required attributes for object %s:%s",
+        object.dn().c_str(), helper.missingRequiredAttrs(merged).c_str());
+    return false;
+}
+
+bool isNameTooLong(const std::string& name) {
+    if (!Props().getBool(PN::QUORAD_USER_NAME_MAX_EXCEED_DISALLOW, false)) return false;
+    size_t limit = maxUserNameLength();
+    LOG(logger, DEBUG, "Disallow user name exceeds %zu", limit);
+    if (const unsigned configured = Props().getUInt(PN::QUORAD_USER_NAME_MAX_OVERRIDE, 0)) {
+        LOG(logger, DEBUG, "login name max overridden to %u", configured);
+        limit = configured;
+    }
+    if (name.size() <= limit) return false;
+    LOG(logger, INFO, "Rejecting %s name exceeded login name max %zu", name.c_str(), limit);
+    return true;
+}
+
+// The object as the directory has it, in the place of a copy that still has zone data.
+ADObject withoutZoneData(const ADObject& object, const ADBindPtr& binding) {
+    LOG(logger, DEBUG, "extension object has been deleted.  Refetch original");
+    const BindingPtr caching = asCachingBinding(binding);
+    if (caching && !DN::isFakeObjDN(object.dn())) {
+        const AttrList attributes = getAttributesForCategory(object.category());
+        ADObject original = caching->fetch(object.dn(), *attributes, CacheOps::none);
+        if (!original.isNull()) return original;
+    }
+    ADObject stripped = object.clone();
+    stripUnixIdentity(stripped);
+    return stripped;
+}
+
+BindingPtr bindingFor(const std::string& domain) {
+    try {
+        return getBinding(domain);
+    } catch (const ZORVException&) {
+        return dcBinding();
+    }
+}
+
+}  // namespace
+
+ADObject fetchAndExtend(const ADObject& object, const ADBindPtr& binding, CacheOps ops) {
+    LOG(logger, DEBUG, "fetchAndExtend: %s", object.getString(PN::AD_SAMACCOUNTNAME).c_str());
+    const std::string category = object.category();
+    // Loading the hierarchy reads this host's computer object, which needs the joined zone alone.
+    const auto zones =
+        category == AD_COMPUTER_CATEGORY ? getZoneHierarchy() : loadedZoneHierarchy();
+    const Profile profile = readLevels(*zones, object, binding, ops);
+    const ADObject& merged = profile.merged;
+    if (!hasRequiredData(object, merged)) return nullptr;
+
+    merged.erase(PN::ZORV_ALTKEY);
+    merged[PN::ZORV_EXTENSIONSAPPLIED] =
+        static_cast<int>(profile.type) | static_cast<int>(appliedExtType(object));
+
+    const ExtType wanted = wantedExtType(object);
+    if ((wanted != ExtType::user && wanted != ExtType::group) || !categoryHasZoneProfile(merged))
+        return merged;
+    if (conflictsWithNearerZone(*zones, merged, category, profile.from, ops, profile.extensions) ||
+        isNameTooLong(merged.getString(PN::ZORV_UNIXNAME)))
+        return nullptr;
+    return merged;
+}
+
+void extendObject(ADObject& object, const ADBindPtr& binding, CacheOps ops) {
+    try {
+        ADObject extended = fetchAndExtend(object, binding, ops);
+        if (!extended.isNull()) {
+            checkExtendedObject(extended, ops);
+            object = extended;
+        } else if (matchesExtType(appliedExtType(object), wantedExtType(object))) {
+            object = withoutZoneData(object, binding);
+        }
+    } catch (const std::exception& error) {
+        LOG(logger, DEBUG, "Failed to load extended data for %s: %s", object.dn().c_str(),
+            error.what());
+        throw;
+    }
+}
+
+void extendWithObjectBinding(ADObject& object, CacheOps ops) {
+    if (!object.isNull()) extendObject(object, bindingFor(DN::domainFromDN(object.dn())), ops);
+}
+
+void checkExtendedObject(ADObject& object, CacheOps ops) {
+    // First, since the slot's checks compare ids, and overrides could hide a malformed one.
+    for (const char* attribute : {PN::ZORV_UID, PN::ZORV_GID}) {
+        if (!object.attributeExists(attribute, true) || getUnixId(object, attribute)) continue;
+        LOG(logger, WARN, "%s gets no Unix identity: its %s \"%s\" is not a valid id",
+            object.dn().c_str(), attribute, object.getString(attribute).c_str());
+        stripUnixIdentity(object);
+        return;
+    }
+    postExtendObjectSlot()(object, ops);
+}
+
+void recordExtension(const ADObject& target, const ADObject& extension) {
+    const std::string guid = extension.guid().toString();
+    ADAttribute& applied = target[PN::ZORV_OBJECTEXTENDED];
+    std::set<std::string> guids(applied.begin(), applied.end());
+    guids.insert(guid);
+    applied = ADAttribute::Values(guids.begin(), guids.end());
+    target[PN::ZORV_EXTENDEDOBJUSN + guid] = extension.getString(PN::AD_USNCHANGED, "X");
+}
+
+void stripUnixIdentity(const ADObject& object) {
+    for (const char* attribute : {PN::ZORV_UNIXNAME, PN::ZORV_UID, PN::ZORV_GID})
+        object.erase(attribute);
+}
+
+}  // namespace zorv
