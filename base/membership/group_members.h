@@ -1,55 +1,37 @@
 // The members of a group, those of its nested groups included. They stand in attributes of the
 // group's object, each sorted and without duplicates:
 //
-//   the directory's view   "_ExpandedADMembers"  the SIDs of all users and computers
+//   the directory side     "_ExpandedADMembers"  the SIDs of all users and computers
 //                          "_SubGroups"          the DNs of all nested groups
-//   the Unix view          "_Members"            the Unix names of the members that have one
+//   the Unix side          "_Members"            the Unix names of the members that have one
 //                          "_MembersDN"          their principal keys (`getPrincipalKey`)
 //                          "_MembersOvrd"        the names that overrides have replaced
 //
 // Of `ops`, `store` writes the lists into the cache, `refresh` fetches them even when no group has
-// changed, and `unprepared` asks for the directory's view alone. A fetch that fails leaves the
+// changed, and `unprepared` asks for the directory side alone. A fetch that fails leaves the
 // lists and their times as they were. All of this may look up other objects: hold no lock over a
 // call.
 #pragma once
 
 #include <string>
-#include <unordered_set>
 
 #include "base/cache/cache_ops.h"
+#include "base/cache/object_helper.h"
 #include "base/object/object.h"
 
 namespace zorv {
 
 class Gate;
 
-enum class MemberView { unixNames, directory };
-
-// The DNs of the groups that one expansion has met. Start each expansion with a new one.
-class DoneGroups final {
-public:
-    void add(const std::string& dn) {
-        if (m_dns.empty()) m_first = dn;
-        m_dns.insert(dn);
-    }
-    bool contains(const std::string& dn) const { return m_dns.contains(dn); }
-    // Whether the expansion began with this group.
-    bool isFirst(const std::string& dn) const { return dn == m_first; }
-
-private:
-    std::string m_first;
-    std::unordered_set<std::string> m_dns;
-};
-
 enum class MemberState { upToDate = 0, missing = 1, expired = 2 };
-// What the group's lists of that view are worth. Asks nobody.
-MemberState _chkMemberRefresh(const ADObject& group, CacheOps ops, MemberView view);
+// What the group's lists of that side are worth. Asks nobody.
+MemberState _chkMemberRefresh(const ADObject& group, CacheOps ops, MemberSide side);
 
 // What a look-up calls. Missing lists are fetched at once, behind `gate` if there is one; expired
 // lists are left to the queue "bg-SECOND" if that exists. Returns false when the group still has no
 // lists, because the directory could not be asked.
 bool checkMembershipRefresh(const ADObject& group, CacheOps ops,
-                            MemberView view = MemberView::unixNames, Gate* gate = nullptr);
+                            MemberSide side = MemberSide::unixNames, Gate* gate = nullptr);
 
 enum class MemberFetch {
     rebuilt,
@@ -65,7 +47,7 @@ enum class MemberFetch {
 // Fetches the lists now. Logs failures in place of throwing them.
 MemberFetch refreshGroupUsers(const ADObject& group, CacheOps ops);
 // The same without asking the schema first; throws what the directory's failure was.
-MemberFetch fetchGroupUsers(const ADObject& group, DoneGroups& doneGroups, CacheOps ops);
+MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops);
 
 // Has "bg-SECOND" refresh the cached group. Returns false when there is no such queue.
 bool scheduleMemberRefresh(const ADObject& group, CacheOps ops);

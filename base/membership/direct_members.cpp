@@ -1,0 +1,270 @@
+#include "base/membership/direct_members.h"
+
+#include <map>
+#include <unordered_set>
+
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/directory/paged_search_data.h"
+#include "base/directory/sid_domains.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/membership/batches.h"
+#include "base/membership/member_lists.h"
+#include "base/users/attribute_lists.h"
+#include "base/zones/hierarchy.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(GROUP_LOG);
+LogCategory markerLogger("base.objecthelper.group.marker");
+
+// One value of `member`.
+struct Member {
+    explicit Member(const std::string& extendedDN)
+        : value(extendedDN), dn(DN::dnFromExtendedDN(extendedDN)) {
+        if (value.starts_with("<GUID=")) guid = Guid::fromExtendedDN(value);
+        if (value.find(">;<SID=") != std::string::npos) sid = SID::fromExtendedDN(value);
+    }
+
+    bool isForeignPrincipal() const {
+        return !sid.empty() && containsNoCase(dn, ",CN=ForeignSecurityPrincipals,");
+    }
+
+    std::string value;
+    std::string dn;
+    Guid guid;
+    // Empty for a contact, which is no account.
+    SID sid;
+};
+using Members = std::vector<Member>;
+using Batch = std::span<const Member>;
+
+// Objects by SID and by DN, so that a member is found among them without comparing it with each.
+class ObjectNames final {
+public:
+    // `name` is a DN or "<SID=...>".
+    void add(const std::string& name) {
+        m_names.insert(name.starts_with("<SID=") ? SID(name).binary() : lower(name));
+    }
+    bool contains(const Member& member) const {
+        return (!member.sid.empty() && m_names.contains(member.sid.binary())) ||
+               m_names.contains(lower(member.dn));
+    }
+
+private:
+    std::unordered_set<std::string> m_names;
+};
+
+std::string byDN(const Member& member) {
+    return "(distinguishedName=" + DN::escapeLDAPString(member.dn) + ")";
+}
+
+std::string bySid(const Member& member) {
+    const std::string sid = member.sid.toMSString();
+    return "(|(objectSid=" + sid + ")(sidHistory=" + sid + "))";
+}
+
+class MemberSearch final {
+public:
+    MemberSearch(const ADObject& group, CacheOps ops)
+        : m_domain(DN::domainFromDN(group.dn())), m_binding(getBinding(m_domain)), m_ops(ops) {}
+
+    void add(Member member);
+    DirectMembers finish();
+
+private:
+    bool wantsUnixData() const { return sideOf(m_ops) == MemberSide::unixNames; }
+    bool takeFromCache(const Member& member);
+    void addForeignPrincipal(Member member);
+    void fetchFromOwnDomain(Batch batch);
+    void fetchFromOtherDomain(const std::string& domain, Batch batch,
+                              std::string (*termOf)(const Member&));
+    Members searchMembersExtObj(Members& members, ExtType kind);
+    ObjectNames fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
+                                  const AttrList& attributes, CacheOps ops);
+
+    const std::string m_domain;
+    const BindingPtr m_binding;
+    const CacheOps m_ops;
+    // What is left to fetch, by the name of its domain: members of this forest, and of others.
+    std::map<std::string, Members> m_byDN;
+    std::map<std::string, Members> m_bySid;
+    DirectMembers m_found;
+};
+
+bool isIgnored(const std::string& domain) {
+    if (!ignoresMembersFrom(domain)) return false;
+    LOG(logger, DEBUG, "ignore group member from blocked domain: %s", domain.c_str());
+    return true;
+}
+
+void MemberSearch::add(Member member) {
+    if (member.isForeignPrincipal()) return addForeignPrincipal(std::move(member));
+    const std::string domain = DN::domainFromDN(member.dn);
+    if (!isIgnored(domain) && !takeFromCache(member)) m_byDN[domain].push_back(std::move(member));
+}
+
+bool MemberSearch::takeFromCache(const Member& member) {
+    ADObject cached = dcCache().fetch(member.guid);
+    if (!isUsable(cached)) return false;
+    if (cached.dn() != member.dn) {
+        LOG(logger, DEBUG, "Member(dn=%s) moved, new dn(%s)", member.dn.c_str(),
+            cached.dn().c_str());
+        return false;
+    }
+    if (ADObjectHelper::instance().expired(cached, m_ops)) return false;
+    m_found.objects.push_back(std::move(cached));
+    return true;
+}
+
+void MemberSearch::addForeignPrincipal(Member member) {
+    // Such as "Authenticated Users": no account stands behind it.
+    if (!member.sid.hasDomainPrefix()) return m_found.sids.push_back(member.sid.toMSString());
+
+    if (isOutBoundTrust(member.sid, true)) {
+        LOG(logger, DEBUG, "Foreign forest SID %s is a one-way outbound trusted domain.",
+            member.sid.toMSString().c_str());
+        const ADObject account = find(member.sid, *getUserAndGroupAttributes(), m_ops);
+        if (isUsable(account)) m_found.objects.push_back(account);
+        return;
+    }
+    const std::string domain = domainFromSID(member.sid);
+    if (domain.empty())
+        LOG(logger, INFO, "Unable to determine foreign forest domain name from SID %s, skipping.",
+            member.sid.toMSString().c_str());
+    else if (!isIgnored(domain))
+        m_bySid[domain].push_back(std::move(member));
+}
+
+// Takes the members that have zone data of that kind out of `members` and returns them. Their
+// extension objects of all levels are in the cache afterwards.
+Members MemberSearch::searchMembersExtObj(Members& members, ExtType kind) {
+    if (members.empty()) return {};
+    std::vector<std::string> values;
+    for (const Member& member : members) values.push_back(member.value);
+
+    ObjectNames targets;
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    for (const ExtSchemaPtr& schema : zones->schemas()) {
+        const ADObjectList extensions = schema->getExtensionObjects(values, m_binding, m_ops, kind);
+        LOG(logger, DEBUG, "Found %zu ext %s objects at depth: %d", extensions.size(),
+            kind == ExtType::user ? "User" : "Group", schema->getZoneLevel());
+        for (const ADObject& extension : extensions)
+            if (isUsable(extension))
+                targets.add(schema->usesExtensionObjects() ? schema->getTargetDN(extension)
+                                                           : extension.dn());
+    }
+    const auto extended = std::ranges::partition(
+        members, [&](const Member& member) { return !targets.contains(member); });
+    Members taken(std::make_move_iterator(extended.begin()),
+                  std::make_move_iterator(extended.end()));
+    members.erase(extended.begin(), extended.end());
+    return taken;
+}
+
+ObjectNames MemberSearch::fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
+                                            const AttrList& attributes, CacheOps ops) {
+    ObjectNames names;
+    const ADObjectList objects = binding.search({.filter = filter, .attributes = *attributes}, ops);
+    LOG(markerLogger, DEBUG, "fetchGroupMembers found %zu members", objects.size());
+    for (const ADObject& object : objects) {
+        names.add(object.dn());
+        m_found.objects.push_back(object);
+    }
+    return names;
+}
+
+void MemberSearch::fetchFromOwnDomain(Batch batch) {
+    Members rest(batch.begin(), batch.end());
+    // An object that was not prepared must not take the place of a prepared one in the cache.
+    CacheOps ops = without(m_ops, CacheOps::store);
+    if (wantsUnixData()) {
+        // All that preparing them needs of the zones has just been cached.
+        ops = m_ops | CacheOps::prepareFromCache;
+        for (const ExtType kind : {ExtType::user, ExtType::group})
+            if (const Members extended = searchMembersExtObj(rest, kind); !extended.empty())
+                fetchGroupMembers(*m_binding, anyOf(extended, byDN), getUserAndGroupAttributes(),
+                                  ops);
+    }
+    if (rest.empty()) return;
+    // Of the others only groups are fetched: an account's SID stands in its `member` value.
+    const ObjectNames groups =
+        fetchGroupMembers(*m_binding, "(&(objectCategory=Group)" + anyOf(rest, byDN) + ")",
+                          getGroupAttributes(), ops);
+    for (const Member& member : rest)
+        if (!member.sid.empty() && !groups.contains(member))
+            m_found.sids.push_back(member.sid.toMSString());
+}
+
+void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
+                                        std::string (*termOf)(const Member&)) {
+    LOG(logger, DEBUG, "fetching members of group from other domain '%s'", domain.c_str());
+    if (wantsUnixData()) {
+        // This spares each member searches of its own while it is prepared.
+        Members members(batch.begin(), batch.end());
+        for (const ExtType kind : {ExtType::user, ExtType::group})
+            searchMembersExtObj(members, kind);
+    }
+    fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf), getUserAndGroupAttributes(),
+                      wantsUnixData() ? m_ops : without(m_ops, CacheOps::store));
+}
+
+DirectMembers MemberSearch::finish() {
+    for (const auto& [domain, members] : m_byDN) {
+        for (const Batch batch : inBatches(members)) {
+            throwIfShuttingDown();
+            if (domain == m_domain)
+                fetchFromOwnDomain(batch);
+            else
+                fetchFromOtherDomain(domain, batch, byDN);
+        }
+    }
+    for (const auto& [domain, members] : m_bySid) {
+        for (const Batch batch : inBatches(members)) {
+            throwIfShuttingDown();
+            fetchFromOtherDomain(domain, batch, bySid);
+        }
+    }
+    return std::move(m_found);
+}
+
+}  // namespace
+
+std::vector<std::string> readMemberValues(const ADObject& group) {
+    ADObject reader = group.copy({});
+    getBinding(DN::domainFromDN(group.dn()))
+        ->getAttributeValues(reader, PN::AD_MEMBER, ExtendedDN::keep,
+                             CacheOps::read | CacheOps::revalidate);
+    return reader[PN::AD_MEMBER].getValues();
+}
+
+DirectMembers findDirectMembers(const ADObject& group, const std::vector<std::string>& values,
+                                CacheOps ops) {
+    MemberSearch search(group, ops);
+    for (const std::string& value : values) search.add(Member(value));
+    return search.finish();
+}
+
+void addPrimaryGroupUsers(const ADObject& group, DirectMembers& members, CacheOps ops) {
+    // The token is the group's RID, which is also there when the attribute was not read.
+    const uint32_t token = group.getUInt(PN::AD_PRIMARYGROUPTOKEN, group.sid().rid());
+    LOG(logger, DEBUG, "Finding users that have %s as their primary group, token %u",
+        group.dn().c_str(), token);
+    const CacheOps searchOps = sideOf(ops) == MemberSide::directory
+                                   ? CacheOps::unprepared
+                                   : defaultOps | (ops & CacheOps::refresh);
+    LdapPagedSearchData users(
+        configuredPageSize(), getBinding(DN::domainFromDN(group.dn())),
+        {.filter = VS("(primaryGroupID=%u)", token), .attributes = *getUserAttributes()},
+        searchOps);
+    for (ADObjectList page = users.takePage(); !page.empty(); page = users.takePage()) {
+        throwIfShuttingDown();
+        members.objects.insert(members.objects.end(), page.begin(), page.end());
+    }
+}
+
+}  // namespace zorv

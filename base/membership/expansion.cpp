@@ -1,0 +1,209 @@
+// Builds a group's lists from its direct members and the lists of its nested groups. Nothing is
+// written into a group before its lists are whole.
+
+#include <ldap.h>
+
+#include <unordered_map>
+
+#include "base/directory/bindings.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/membership/batches.h"
+#include "base/membership/direct_members.h"
+#include "base/membership/group_members.h"
+#include "base/membership/group_type.h"
+#include "base/membership/member_lists.h"
+#include "base/users/membership_state.h"
+#include "base/zones/hierarchy.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(GROUP_LOG);
+LogCategory markerLogger("base.objecthelper.group.marker");
+
+bool isOverridden(const ADObject& group) { return group.getBool(PN::ZORV_MEMBERSHIPOVER, false); }
+
+// A domain-local group counts in its own domain only.
+bool isLocalToOtherDomain(const ADObject& group) {
+    return groupTypeOf(group) == (GROUP_TYPE_SECURITY | GROUP_TYPE_DOMAIN_LOCAL) &&
+           DN::domainFromDN(group.dn()) != joinedDomainName();
+}
+
+bool listsPrimaryMembers(const ADObject& group) {
+    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false) &&
+           loadedZoneHierarchy()
+               ->getSchema(JOINED_ZONE_LEVEL)
+               ->allowsAllObjects(group, DSObjectType_Group);
+}
+
+// One walk down from a group. Each nested group is opened once, however often it is met.
+class Expansion final {
+public:
+    explicit Expansion(CacheOps ops) : m_ops(ops), m_side(sideOf(ops)) {}
+
+    MemberFetch fetch(const ADObject& group);
+
+private:
+    struct Result {
+        MemberLists lists{};
+        // A circle leads back to a group that is still open, whose members are missing here.
+        bool incomplete = false;
+    };
+
+    Result rebuild(const ADObject& group);
+    Result collect(const ADObject& group, const std::vector<std::string>& values);
+    void addSubGroup(Result& result, const ADObject& nested);
+    Result expandSubGroup(const ADObject& nested);
+    Result keepOverride(const ADObject& group) const;
+    bool isOpen(const std::string& dn) const;
+    bool hasUsableLists(const ADObject& nested) const;
+
+    const CacheOps m_ops;
+    const MemberSide m_side;
+    // The groups that were met, by DN. Those that are still open have no result.
+    std::unordered_map<std::string, std::optional<Result>> m_doneGroups;
+};
+
+bool Expansion::isOpen(const std::string& dn) const {
+    const auto done = m_doneGroups.find(dn);
+    return done != m_doneGroups.end() && !done->second;
+}
+
+bool Expansion::hasUsableLists(const ADObject& nested) const {
+    // A group that has changed since its lists were built has lost "_SubGroups".
+    if (!nested.attributeExists(PN::ZORV_SUBGROUPS)) return false;
+    // In a circle, its lists hold the former members of the very group that is being rebuilt.
+    if (std::ranges::any_of(nested[PN::ZORV_SUBGROUPS], [&](auto& dn) { return isOpen(dn); }))
+        return false;
+    const bool fresh = _chkMemberRefresh(nested, m_ops, m_side) == MemberState::upToDate;
+    if (!canCheckForChanges()) return fresh;
+    return (fresh || !has(m_ops, CacheOps::refresh)) && !subGroupsNeedRefresh(nested, m_side);
+}
+
+// An override sets the Unix side. The directory side, which roles go by, remains the directory's.
+Expansion::Result Expansion::keepOverride(const ADObject& group) const {
+    Expansion(m_ops | CacheOps::unprepared).fetch(group);
+    Result result{MemberLists::of(group, MemberSide::unixNames)};
+    result.lists.sources = MemberLists::of(group, MemberSide::directory).sources;
+    markMembersAcquired(group, MemberSide::unixNames, m_ops);
+    return result;
+}
+
+Expansion::Result Expansion::expandSubGroup(const ADObject& nested) {
+    if (m_side == MemberSide::unixNames && isOverridden(nested)) return keepOverride(nested);
+    if (hasUsableLists(nested)) return {MemberLists::of(nested, m_side)};
+    try {
+        return rebuild(nested);
+    } catch (const LDAPException& e) {
+        // The same code from further down, of a zone's container for instance, is a failure.
+        if (e.rc() != LDAP_NO_SUCH_OBJECT || m_doneGroups.contains(nested.dn())) throw;
+        LOG(logger, INFO, "_FetchGrpUsers Skip subgroup: %s deleted from AD.", nested.dn().c_str());
+        return {};
+    }
+}
+
+void Expansion::addSubGroup(Result& result, const ADObject& nested) {
+    const std::string dn = nested.dn();
+    result.lists.subGroups.push_back(dn);
+    if (isOpen(dn)) {
+        LOG(logger, DEBUG, "skipping subgroup %s, which is being expanded", dn.c_str());
+        result.incomplete = true;
+        return;
+    }
+    if (!m_doneGroups.contains(dn)) {
+        LOG(logger, DEBUG, "adding subgroup %s", dn.c_str());
+        Result expanded = expandSubGroup(nested);
+        m_doneGroups[dn] = std::move(expanded);
+    }
+    const Result& expanded = *m_doneGroups[dn];
+    result.lists.merge(expanded.lists);
+    result.incomplete |= expanded.incomplete;
+}
+
+Expansion::Result Expansion::collect(const ADObject& group,
+                                     const std::vector<std::string>& values) {
+    if (isLocalToOtherDomain(group)) {
+        LOG(logger, DEBUG, "%s: is a domain local group from another domain, therefore no users",
+            group.dn().c_str());
+        return {};
+    }
+    DirectMembers members = findDirectMembers(group, values, m_ops);
+    if (listsPrimaryMembers(group)) addPrimaryGroupUsers(group, members, m_ops);
+
+    Result result{{.sids = std::move(members.sids)}};
+    for (const ADObject& member : members.objects) {
+        if (member.category() == AD_GROUP_CATEGORY)
+            addSubGroup(result, member);
+        else
+            result.lists.add(member, m_side);
+    }
+    return result;
+}
+
+Expansion::Result Expansion::rebuild(const ADObject& group) {
+    const std::string dn = group.dn();
+    LOG(logger, DEBUG, "Fetching members of %s (cacheOps=%x)", dn.c_str(), bitsOf(m_ops));
+    const GroupExpansion onStack(dn);
+    std::vector<std::string> values = readMemberValues(group);
+    const bool isFirst = m_doneGroups.empty();
+    m_doneGroups[dn] = std::nullopt;
+
+    Result result = collect(group, values);
+    // If the controller was lost meanwhile, cached answers of any age have stood in for it.
+    getBinding(DN::domainFromDN(dn))->unexpectedDisconnectCheck();
+    result.lists.addSource(group);
+    result.lists.normalize();
+    std::erase(result.lists.subGroups, dn);
+    LOG(markerLogger, DEBUG, "Put %zu zorv users (%zu ad members) into %s",
+        result.lists.names.size(), result.lists.sids.size(), dn.c_str());
+
+    // The first group has every member of every circle below it.
+    if (result.incomplete && !isFirst) {
+        LOG(logger, DEBUG, "group %s is expanded incompletely", dn.c_str());
+        return result;
+    }
+    LOG(logger, DEBUG, "group %s is expanded completely", dn.c_str());
+    group[PN::AD_MEMBER] = std::move(values);
+    updateGroupMembersAttr(group, result.lists, m_side, m_ops);
+    return result;
+}
+
+MemberFetch Expansion::fetch(const ADObject& group) {
+    if (m_side == MemberSide::unixNames && isOverridden(group)) {
+        keepOverride(group);
+        return MemberFetch::notApplicable;
+    }
+    if (!has(m_ops, CacheOps::refresh) && !subGroupsNeedRefresh(group, m_side)) {
+        LOG(logger, DEBUG, "_fetchGrpUsers %s no sub group changes, update acquisition timestamps",
+            group.dn().c_str());
+        markMembersAcquired(group, m_side, m_ops);
+        return MemberFetch::unchanged;
+    }
+    rebuild(group);
+    return MemberFetch::rebuilt;
+}
+
+}  // namespace
+
+MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops) {
+    if (group.attributeExists(PN::ZORV_FAKEOBJECT, true)) return MemberFetch::notApplicable;
+    const std::string dn = group.dn();
+    LOG(markerLogger, DEBUG, "FetchGroupUsers Begin: %s (cacheOps=%x)", dn.c_str(), bitsOf(ops));
+    if (!isConnected() || has(ops, CacheOps::cacheOnly)) {
+        LOG(markerLogger, DEBUG, "FetchGroupUsers Skip (disconnected): %s", dn.c_str());
+        return MemberFetch::couldNotAsk;
+    }
+    try {
+        const MemberFetch outcome = Expansion(ops).fetch(group);
+        LOG(markerLogger, DEBUG, "FetchGroupUsers End: %s", dn.c_str());
+        return outcome;
+    } catch (const ZORVException& e) {
+        LOG(markerLogger, DEBUG, "FetchGroupUsers Fail: %s (%s). Using old lists.", dn.c_str(),
+            e.what());
+        throw;
+    }
+}
+
+}  // namespace zorv

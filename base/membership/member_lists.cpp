@@ -1,0 +1,260 @@
+#include "base/membership/member_lists.h"
+
+#include <cinttypes>
+#include <map>
+#include <set>
+
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
+#include "base/directory/sid_domains.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/membership/batches.h"
+#include "base/membership/slots.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(GROUP_LOG);
+
+using List = MemberLists::List;
+
+struct StoredList {
+    const char* attribute;
+    List MemberLists::*list;
+};
+constexpr StoredList DIRECTORY_LISTS[] = {{PN::ZORV_EXPANDEDADMEMBERS, &MemberLists::sids},
+                                          {PN::ZORV_SUBGROUPS, &MemberLists::subGroups}};
+constexpr StoredList UNIX_LISTS[] = {{PN::ZORV_MEMBERS, &MemberLists::names},
+                                     {PN::ZORV_MEMBERSDN, &MemberLists::principalKeys},
+                                     {PN::ZORV_MEMBERSOVRD, &MemberLists::overriddenNames}};
+constexpr List MemberLists::*ALL_LISTS[] = {
+    &MemberLists::sids,          &MemberLists::subGroups,       &MemberLists::names,
+    &MemberLists::principalKeys, &MemberLists::overriddenNames, &MemberLists::sources};
+
+// Each side has its own sources, since the directory side can be fetched without the other.
+const char* sourcesAttribute(MemberSide side) {
+    return side == MemberSide::directory ? "_GroupUsns" : "_UnixGroupUsns";
+}
+
+List valuesOf(const ADObject& group, const char* name) {
+    return group.attributeExists(name) ? group[name].getValues() : List();
+}
+
+// These two return the names of the attributes that they wrote, behind those in `written`.
+List writeLists(const ADObject& group, const MemberLists& lists, std::span<const StoredList> which,
+                List written = {}) {
+    for (const auto& [attribute, list] : which) {
+        group[attribute] = lists.*list;
+        written.push_back(attribute);
+    }
+    return written;
+}
+
+List stamp(const ADObject& group, MemberSide side, List written = {}) {
+    const auto write = [&](const char* name) {
+        group[name] = wallSeconds();
+        written.push_back(name);
+    };
+    write(PN::ZORV_MEMBERSHIPACQUIRED);
+    if (side == MemberSide::unixNames) write(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
+    return written;
+}
+
+void store(const ADObject& group, const List& attributes, CacheOps ops) {
+    if (has(ops, CacheOps::store))
+        dcCache().storeUpdateAttrs(group, attributes, ZorvCache::Indexes::keep);
+}
+
+struct Source {
+    std::string usn;
+    std::string dn;
+};
+
+// Returns how many of the groups no longer have that DN and uSNChanged.
+size_t countChanged(VEDezurBinding& binding, std::span<const Source> sources) {
+    const std::string filter = anyOf(sources, [](const Source& source) {
+        return "(&(distinguishedName=" + DN::escapeLDAPString(source.dn) +
+               ")(uSNChanged=" + source.usn + "))";
+    });
+    LOG(logger, TRACE, "subGroupsNeedRefresh filter %s.", filter.c_str());
+    const SearchRequest request{.filter = filter, .attributes = *getMinimalAttrs()};
+    return sources.size() - binding.search(request, CacheOps::unprepared).size();
+}
+
+bool anySourceChanged(const ADObject& group, MemberSide side) {
+    std::map<std::string, std::vector<Source>> byDomain;
+    for (const std::string& value : group[sourcesAttribute(side)]) {
+        Source source{substringBefore(value, ":"), value.substr(value.find(':') + 1)};
+        byDomain[DN::domainFromDN(source.dn)].push_back(std::move(source));
+    }
+    for (const auto& [domain, sources] : byDomain) {
+        if (ignoresMembersFrom(domain)) {
+            LOG(logger, DEBUG, "ignore usnchanged check for subgroup from blocked domain: %s",
+                domain.c_str());
+            continue;
+        }
+        for (const auto batch : inBatches(sources)) {
+            if (const size_t changed = countChanged(*getBinding(domain), batch)) {
+                LOG(logger, DEBUG, "group %s found %zu sub groups changed", group.dn().c_str(),
+                    changed);
+                return true;
+            }
+        }
+    }
+    LOG(logger, DEBUG, "group %s no sub groups change found", group.dn().c_str());
+    return false;
+}
+
+bool isVisible(const ADObject& member, CacheOps ops) {
+    if (member.category() != AD_USER_CATEGORY || isUserVisibleSlot()(member, ops)) return true;
+    LOG(logger, DEBUG, "update visible: not visible: user %s sysright %d visible 0x%x",
+        member.getString(PN::ZORV_UNIXNAME).c_str(), member.getInt(PN::ZORV_SYSRIGHTS, 0),
+        member.getUInt(PN::ZORV_ZONEVISIBLE, 0));
+    return false;
+}
+
+// Nothing when the result could lack a member that the group lists now.
+std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
+    const List listed = valuesOf(group, PN::ZORV_MEMBERSDN);
+    std::set<std::string> unaccounted(listed.begin(), listed.end());
+    bool allCached = true;
+    MemberLists visible;
+    for (const std::string& sid : valuesOf(group, PN::ZORV_EXPANDEDADMEMBERS)) {
+        const ADObject member = dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid)));
+        if (!isUsable(member)) {
+            // Members without Unix data are not fetched at all, so this alone means nothing.
+            LOG(logger, DEBUG, "update visible: sid notin cache %s", sid.c_str());
+            allCached = false;
+            continue;
+        }
+        unaccounted.erase(getPrincipalKey(member));
+        if (member.attributeExists(PN::ZORV_UNIXNAME, true) && isVisible(member, ops))
+            visible.add(member, MemberSide::unixNames);
+    }
+    if (!allCached && !unaccounted.empty()) return std::nullopt;
+    visible.normalize();
+    return visible;
+}
+
+bool hasOverriddenSubGroup(const ADObject& group) {
+    return std::ranges::any_of(valuesOf(group, PN::ZORV_SUBGROUPS), [](const std::string& dn) {
+        const ADObject nested = dcCache().fetch(ADObjectHelper::instance().indexOf(dn));
+        return isUsable(nested) && nested.getBool(PN::ZORV_MEMBERSHIPOVER, false);
+    });
+}
+
+}  // namespace
+
+MemberLists MemberLists::of(const ADObject& group, MemberSide side) {
+    MemberLists lists{.sources = valuesOf(group, sourcesAttribute(side))};
+    for (const auto& [attribute, list] : DIRECTORY_LISTS) lists.*list = valuesOf(group, attribute);
+    if (side == MemberSide::unixNames)
+        for (const auto& [attribute, list] : UNIX_LISTS) lists.*list = valuesOf(group, attribute);
+    return lists;
+}
+
+void MemberLists::add(const ADObject& member, MemberSide side) {
+    if (const SID sid = member.sid(); !sid.empty()) sids.push_back(sid.toMSString());
+    if (side == MemberSide::directory) return;
+    const std::string name = member.getString(PN::ZORV_UNIXNAME);
+    if (name.empty()) {
+        LOG(logger, DEBUG, "No Unix information for %s, not adding to group", member.dn().c_str());
+        return;
+    }
+    LOG(logger, DEBUG, "adding unix member %s", name.c_str());
+    names.push_back(name);
+    principalKeys.push_back(getPrincipalKey(member));
+    const std::string overridden = member.getString(PN::ZORV_OVERRIDDENNAME);
+    if (member.getBool(PN::ZORV_UNIXNAMEOVER, false) && !overridden.empty()) {
+        LOG(logger, DEBUG, "user %s is overridden to %s", name.c_str(), overridden.c_str());
+        overriddenNames.push_back(overridden);
+    }
+}
+
+void MemberLists::addSource(const ADObject& group) {
+    sources.push_back(std::to_string(group.getUsn()) + ":" + group.dn());
+}
+
+void MemberLists::merge(const MemberLists& nested) {
+    for (const auto list : ALL_LISTS)
+        (this->*list).insert((this->*list).end(), (nested.*list).begin(), (nested.*list).end());
+}
+
+void MemberLists::normalize() {
+    for (const auto member : ALL_LISTS) {
+        List& list = this->*member;
+        std::ranges::sort(list);
+        list.erase(std::unique(list.begin(), list.end()), list.end());
+    }
+}
+
+bool hasMemberList(const ADObject& group, MemberSide side) {
+    return group.attributeExists(side == MemberSide::directory ? PN::ZORV_EXPANDEDADMEMBERS
+                                                               : PN::ZORV_MEMBERS);
+}
+
+void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, MemberSide side,
+                            CacheOps ops) {
+    const bool unixToo = side == MemberSide::unixNames;
+    List written = writeLists(group, lists, DIRECTORY_LISTS, {PN::AD_MEMBER});
+    if (unixToo) written = writeLists(group, lists, UNIX_LISTS, std::move(written));
+    for (const char* name : {sourcesAttribute(MemberSide::directory), sourcesAttribute(side)}) {
+        group[name] = lists.sources;
+        written.push_back(name);
+    }
+    store(group, stamp(group, side, std::move(written)), ops);
+    LOG(logger, DEBUG,
+        "updateGroupMembersAttr %s: AD Acquired=%ld UNIX Acquired:%ld  UnixUpdated=%s",
+        group.dn().c_str(), group.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0),
+        group.getUnixTime(PN::ZORV_UNIXMEMBERSHIPACQUIRED, 0), unixToo ? "yes" : "no");
+}
+
+void markMembersAcquired(const ADObject& group, MemberSide side, CacheOps ops) {
+    store(group, stamp(group, side), ops);
+}
+
+bool canCheckForChanges() {
+    return Props().getBool(PN::QUORAD_GROUP_MEMBERSHIP_SUBGROUP_USNCHECK, true) &&
+           !Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false);
+}
+
+bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
+    if (!canCheckForChanges()) {
+        LOG(logger, DEBUG, "sub group USN check is turned off.");
+        return true;
+    }
+    if (!hasMemberList(group, side) || !group.attributeExists(PN::ZORV_SUBGROUPS) ||
+        !group.attributeExists(sourcesAttribute(side), true)) {
+        LOG(logger, DEBUG,
+            "group %s has not fetched group members or sub groups yet, need refetch.",
+            group.dn().c_str());
+        return true;
+    }
+    LOG(logger, DEBUG, "subGroupsNeedRefresh group %s and its %zu sub group(s)", group.dn().c_str(),
+        group[PN::ZORV_SUBGROUPS].size());
+    try {
+        return anySourceChanged(group, side);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "group %s failed to batch search sub groups: %s, need refetch.",
+            group.dn().c_str(), e.what());
+        return true;
+    }
+}
+
+void updateGroupUsersVisibility(const ADObject& group, CacheOps ops) {
+    // The names that an override gives don't follow from the directory side.
+    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false) || hasOverriddenSubGroup(group)) return;
+    try {
+        if (const auto visible = visibleMembers(group, ops))
+            store(group, writeLists(group, *visible, UNIX_LISTS), CacheOps::store);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "update visible: keeping the members of %s: %s", group.dn().c_str(),
+            e.what());
+    }
+}
+
+}  // namespace zorv

@@ -1,0 +1,197 @@
+#include "base/membership/user_groups.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/directory/caches.h"
+#include "base/domains/domain_queries.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/ldap/errors.h"
+#include "base/membership/changed_groups.h"
+#include "base/membership/group_walk.h"
+#include "base/membership/pac_groups.h"
+#include "base/users/membership_state.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.objecthelper.user.groups");
+
+using Texts = std::vector<std::string>;
+
+Texts valuesOf(const ADObject& object, std::string_view name) {
+    return object.attributeExists(name) ? object[name].getValues() : Texts();
+}
+
+bool isFormerSid(const ADObject& user, const SID& sid) {
+    return std::ranges::any_of(user[PN::AD_SIDHISTORY],
+                               [&](const std::string& former) { return SID(former) == sid; });
+}
+
+// The controller computes these attributes at each request. They never enter the user's object.
+Texts readSids(const ADObject& user, const char* attribute) {
+    ADObject reader = user.copy({});
+    getBinding(DN::domainFromDN(user.dn()))
+        ->getAttributeValues(reader, attribute, ExtendedDN::strip,
+                             CacheOps::read | CacheOps::revalidate);
+    Texts sids;
+    for (const std::string& value : reader[attribute])
+        if (const SID sid(value); !sid.empty()) sids.push_back(sid.toMSString());
+    return sids;
+}
+
+struct TokenGroups {
+    Texts sids{};
+    // Whether the joined domain's domain-local groups are among them.
+    bool hasLocalGroups = false;
+};
+
+TokenGroups readTokenGroups(const ADObject& user, bool withBuiltin) {
+    const std::string dn = user.dn();
+    const bool sameDomain = DN::domainFromDN(dn) == joinedDomainName();
+    if (withBuiltin || sameDomain) {
+        LOG(logger, DEBUG, "Getting groups for %s from tokenGroups", dn.c_str());
+        Texts sids = readSids(user, PN::AD_TOKENGROUPS);
+        if (!sids.empty()) return {std::move(sids), sameDomain};
+        LOG(logger, DEBUG, "Cannot read tokenGroups for %s. Trying tokenGroups GAU", dn.c_str());
+    }
+    LOG(logger, DEBUG, "Getting groups for %s from tokenGroups GAU", dn.c_str());
+    return {readSids(user, PN::AD_TOKENGROUPSGLOBALANDUNIVERSAL)};
+}
+
+// Returns no SIDs when token groups are switched off or the controller doesn't give them. Throws
+// when no controller answers: a walk would then find only some of a foreign user's groups.
+TokenGroups tokenGroupsOf(const ADObject& user) {
+    const bool useTokenGroups = Props().getBool(PN::QUORAD_USE_TOKENGROUPS, true) &&
+                                !isOutBoundTrust(DN::domainFromDN(user.dn()), false) &&
+                                !DN::isFakeObjDN(user.dn());
+    const bool withBuiltin = Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP, false) &&
+                             user.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL;
+    LOG(logger, DEBUG, "fetchGroups useTokenGroups=%d, builtinGroups=%d", useTokenGroups,
+        withBuiltin);
+    if (!useTokenGroups) return {};
+    try {
+        TokenGroups groups = readTokenGroups(user, withBuiltin);
+        if (!withBuiltin)
+            std::erase_if(groups.sids, [](const auto& sid) { return SID(sid).isWellKnown(); });
+        fixGroupList(user, groups.sids);
+        return groups;
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "Could not get tokenGroup attribute: %s", e.what());
+        if (isConnectionFailure(e)) throw;
+        return {};
+    }
+}
+
+void searchGroups(const ADObject& user, GroupWalk& walk) {
+    const TokenGroups token = tokenGroupsOf(user);
+    walk.add(token.sids);
+    if (token.sids.empty()) {
+        LOG(logger, DEBUG, "Getting groups for %s by walking group hierarchy", user.dn().c_str());
+        walk.findAllGroups();
+    } else if (walk.isForeignUser()) {
+        LOG(logger, DEBUG, "Getting groups for foreign user %s", user.dn().c_str());
+        walk.findAllGroupsForForeignUser();
+    } else if (!token.hasLocalGroups) {
+        LOG(logger, DEBUG, "get Domain Local groups for %s", user.dn().c_str());
+        walk.findDomainLocalGroups();
+    }
+}
+
+// Returns whether the user has a new list. Otherwise the user is unchanged.
+bool takeGroupsFromDirectory(const ADObject& user, CacheOps ops) {
+    GroupWalk walk(user, ops);
+    try {
+        searchGroups(user, walk);
+        // If the controller was lost meanwhile, remembered searches of any age have answered.
+        dcBinding()->unexpectedDisconnectCheck();
+    } catch (const ZORVException& e) {
+        LOG(logger, INFO, "findAllGroups failed for %s, reason: %s", user.dn().c_str(), e.what());
+        return false;
+    }
+    user[PN::ZORV_GROUPSIDLIST] = Texts(walk.groups().begin(), walk.groups().end());
+    if (walk.unknownSids().empty())
+        user.erase(PN::ZORV_UNKNOWNSIDLIST);
+    else
+        user[PN::ZORV_UNKNOWNSIDLIST] = Texts(walk.unknownSids().begin(), walk.unknownSids().end());
+    user.erase(PN::ZORV_MSPAMTGTEXPIRETIME);
+    user.erase(PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME);
+    user.erase(PN::ZORV_GROUPSIDLISTPKINIT);
+    return true;
+}
+
+// Tries the sources in the order of their cost. Returns whether the user has a new list.
+bool takeNewGroups(const ADObject& user, CacheOps ops) {
+    const TgtGroups fromTgt = GetTGTPACGroups(user, ops);
+    if (fromTgt == TgtGroups::stillValid) return false;
+    if (fromTgt == TgtGroups::none && !GetS4UGroups(user, ops))
+        return takeGroupsFromDirectory(user, ops);
+    user.erase(PN::ZORV_UNKNOWNSIDLIST);
+    return true;
+}
+
+void completeGroups(const ADObject& user, CacheOps ops) {
+    Texts sids = user[PN::ZORV_GROUPSIDLIST].getValues();
+    LOG(logger, DEBUG, "%s is a member of %zu groups", user.dn().c_str(), sids.size());
+    if (fixGroupList(user, sids)) user[PN::ZORV_GROUPSIDLIST] = std::move(sids);
+    markMembershipAcquired(user);
+    if (!has(ops, CacheOps::store)) return;
+    dcCache().storeUpdateAttrs(user,
+                               {PN::ZORV_MEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED,
+                                PN::ZORV_GROUPSIDLIST, PN::ZORV_MSPAMTGTEXPIRETIME,
+                                PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME, PN::ZORV_GROUPSIDLISTPKINIT},
+                               ZorvCache::Indexes::keep);
+}
+
+bool usersHaveGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, true); }
+
+}  // namespace
+
+void fetchGroups(const ADObject& user, CacheOps ops) {
+    if (!usersHaveGroups() || !isConnected() || isMembershipUpdated(user, ops)) return;
+
+    Texts before = valuesOf(user, PN::ZORV_GROUPSIDLIST);
+    if (!takeNewGroups(user, ops)) {
+        LOG(logger, INFO, "Returning user's(%s) group membership from cache.", user.dn().c_str());
+        return;
+    }
+    completeGroups(user, ops);
+    if (before.empty()) return;
+    std::ranges::sort(before);
+    ScheduleGroupMemberRefreshIfDifferent(before, user[PN::ZORV_GROUPSIDLIST].getValues());
+}
+
+bool groupsAreKnown(const ADObject& user) {
+    // Only a foreign user can be in no group at all; all others have a primary group.
+    const bool fetchedNone = user.attributeExists(PN::ZORV_GROUPSIDLIST) &&
+                             user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) != 0 &&
+                             !user.attributeExists(PN::AD_PRIMARYGROUPID, true);
+    return user.attributeExists(PN::ZORV_GROUPSIDLIST, true) || fetchedNone || !usersHaveGroups();
+}
+
+bool fixGroupList(const ADObject& user, Texts& sids) {
+    if (!user.attributeExists(PN::AD_SIDHISTORY, true)) return false;
+    return std::erase_if(sids, [&](const std::string& sid) {
+        if (!isFormerSid(user, SID(sid))) return false;
+        LOG(logger, DEBUG, "Removing SID %s from group list (in sidHistory) for user %s",
+            sid.c_str(), user.dn().c_str());
+        return true;
+    });
+}
+
+bool fixGroupList(const ADObject& user, ADObjectList& groups) {
+    if (!user.attributeExists(PN::AD_SIDHISTORY, true)) return false;
+    return std::erase_if(groups, [&](const ADObject& group) {
+        if (!isFormerSid(user, group.sid())) return false;
+        LOG(logger, INFO, "Removing SID %s from group object list (in sidHistory) for user %s",
+            group.sid().toMSString().c_str(), user.dn().c_str());
+        return true;
+    });
+}
+
+}  // namespace zorv
