@@ -35,7 +35,7 @@ std::optional<bool> isListedMember(const ADObject& group, const std::string& uni
     const bool listed = hasValue(group, PN::ZORV_MEMBERS, unixName);
     if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return listed;
     if (isConnected() &&
-        _chkMemberRefresh(group, defaultOps, MemberView::unixNames) != MemberState::upToDate)
+        _chkMemberRefresh(group, defaultOps, MemberSide::unixNames) != MemberState::upToDate)
         return std::nullopt;
     return listed || hasValue(group, PN::ZORV_MEMBERSOVRD, unixName);
 }
