@@ -1,0 +1,35 @@
+// The NIS maps of a zone. Each entry of a map is a directory object of its own, with its key in
+// `description` and its text in `adminDescription`.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/schemas/attribute_maps.h"
+#include "base/zones/ext_type.h"
+
+namespace zorv {
+
+struct NisMap {
+    std::string_view category;
+    ExtType type;
+    // The displayName of its entries.
+    std::string_view marker;
+    // Its container below "CN=NisMaps"; empty for automount maps, which have names of their own.
+    std::string_view container;
+    // The zone attribute that holds an entry's key.
+    std::string_view keyAttribute;
+};
+
+// Null for a category or type that is no NIS map.
+const NisMap* findNisMap(std::string_view category);
+const NisMap* findNisMap(ExtType type);
+const SchemaAttrMap& attributeMapOf(const NisMap& map);
+
+// The text of an entry repeats its name as the first of `tokens`: this removes it. When it is not
+// there, the entry is marked with "_nssEntryInvalid" and a warning names it as one of `kind`.
+void takeOutKeyFromValue(const ADObject& entry, std::string_view name,
+                         std::vector<std::string>& tokens, const char* kind);
+
+}  // namespace zorv

@@ -1,0 +1,22 @@
+// The product's format with names and ids in the attributes of RFC 2307 (uid, uidNumber ...), where
+// other LDAP clients can read them. They are attributes of the extension object, not of its target.
+#pragma once
+
+#include "base/schemas/vxq_schema.h"
+
+namespace zorv {
+
+class VXQSchemaR2 final : public VXQSchema {
+public:
+    VXQSchemaR2(int version, std::string zoneDN, int zoneLevel);
+
+    static const AttributeList& getExtensionAttributes();
+
+    ADObject makeExtendedObject(const ADObject& target, const ADBindPtr& binding) override;
+    std::string makeExtensionIdFilter(uint32_t id, std::string_view category,
+                                      const ADBindPtr& binding = {}) override;
+    std::string makeExtensionNameFilter(std::string_view name, std::string_view category,
+                                        const ADBindPtr& binding = {}) override;
+};
+
+}  // namespace zorv

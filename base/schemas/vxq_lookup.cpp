@@ -1,0 +1,326 @@
+// Finding the extension objects of targets, and the targets of extension objects.
+
+#include <algorithm>
+
+#include "base/cache/no_cache_mode.h"
+#include "base/directory/find.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/schemas/nis_maps.h"
+#include "base/schemas/vxq_filters.h"
+#include "base/schemas/vxq_schema.h"
+#include "base/schemas/zone_format.h"
+#include "base/zones/zone_access.h"
+#include "base/zones/zone_helpers.h"
+
+namespace zorv {
+
+static LogCategory logger("base.schema.vxq");
+
+namespace {
+
+// Logs an extension object that is of another type.
+bool extObjNotMatchedOrUnknown(const ADObject& extension, ExtType type) {
+    if (type != ExtType::none && appliedExtType(extension) == type) return false;
+    LOG(logger, DEBUG, "Ext Obj (GUID:%s, DN:%s) does not match %d or unknown.",
+        extension.guid().toString().c_str(), extension.dn().c_str(), static_cast<int>(type));
+    return true;
+}
+
+// Empty when `name` names no account.
+std::string linkTest(const std::string& name, bool withManagedBy) {
+    const SID sid(name);
+    const bool isExtendedDN = name.starts_with('<') && name.find(';') != name.npos;
+    if (withManagedBy && isExtendedDN)
+        return makeManagedByFilter(DN::dnFromExtendedDN(name),
+                                   sid.empty() ? "" : makeParentLinkFilter(sid));
+    if (sid.empty()) {
+        LOG(logger, DEBUG, "Unexpected DN passed to getExtensionObjects() : %s", name.c_str());
+        return {};
+    }
+    if (!withManagedBy || !joinedDomain()) return makeParentLinkFilter(sid);
+    // managedBy holds a DN, which only the object itself can tell.
+    const ADObject object = find(sid, *getAttributesForCategory(AD_GROUP_CATEGORY), defaultOps);
+    if (!isUsable(object) || DN::isFakeObjDN(object.dn())) return makeParentLinkFilter(sid);
+    return makeManagedByFilter(object.dn(), makeParentLinkFilter(sid));
+}
+
+// Empty when none of `names` names an account.
+std::string anyLinkTest(const std::vector<std::string>& names, bool withManagedBy) {
+    std::string tests;
+    int count = 0;
+    for (const std::string& name : names) {
+        const std::string test = linkTest(name, withManagedBy);
+        tests += test;
+        count += !test.empty();
+    }
+    LOG(logger, DEBUG, "The number of valid DN passed to getExtensionObjects() is %d", count);
+    return count > 1 ? "(|" + tests + ")" : tests;
+}
+
+ADBindPtr forestCatalog(const ADBindPtr& binding) {
+    if (joinedDomain()) return gcBinding();
+    auto* plain = dynamic_cast<ADBinding*>(binding.get());
+    if (!plain) throw SystemException("Bad bind passed in", 0);
+    return std::make_shared<ADBinding>(*plain, /*globalCatalog=*/true);
+}
+
+}  // namespace
+
+bool VXQSchema::skipsCategory(std::string_view category) const {
+    if (!hasSchemaFlag(getTypeForCategory(category))) return false;
+    LOG(logger, DEBUG, "Skip %s ext objects at zone level %d", std::string(category).c_str(),
+        getZoneLevel());
+    return true;
+}
+
+ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& binding, CacheOps ops) {
+    const std::string category = target.category();
+    if (category == ZORV_ZONE_CATEGORY || findNisMap(category)) {
+        markExtensionsApplied(target);
+        return target;
+    }
+    if (skipsCategory(category)) return nullptr;
+
+    const ADBindPtr zoneBinding = getExtensionBinding(binding);
+    const ExtType type = typeToExtend(target);
+    // A computer's own extension object may be in any zone: that is how a move is noticed.
+    const bool inAnyZone = category == AD_COMPUTER_CATEGORY && type != ExtType::user;
+    const std::string container = inAnyZone ? "" : containerName(category, zoneBinding);
+
+    if (const BindingPtr caching = asCachingBinding(zoneBinding)) {
+        ADObject indexed = fetchIndexedExtension(target, container, *caching, ops);
+        if (!indexed.isNull()) return indexed;
+    }
+    if (has(ops, CacheOps::cacheOnly) && !NoCacheMode::isSet()) return nullptr;
+
+    const ADObjectList candidates =
+        searchThrough(zoneBinding,
+                      {.filter = makeExtensionSearchFilter(target),
+                       .base = container,
+                       .attributes = m_extensionAttributes,
+                       .scope = inAnyZone ? Scope::subtree : Scope::oneLevel},
+                      ops);
+    if (candidates.empty() && inAnyZone)
+        return findComputerExtensionInForest(target, binding, zoneBinding);
+    return matchExtension(target.dn(), type, category, candidates);
+}
+
+// No object when the index has none, or when that was deleted, moved or linked to another target.
+ADObject VXQSchema::fetchIndexedExtension(const ADObject& target, const std::string& container,
+                                          VEDezurBinding& binding, CacheOps ops) {
+    const Guid guid = ExtensionObjectHelper::instance().indexOf(target, getZoneLevel());
+    if (guid.isNull()) return nullptr;
+    // The index does not say in which domain a computer's extension object was found.
+    const ADObject extension = container.empty()
+                                   ? find(guid, m_extensionAttributes, ops)
+                                   : binding.fetch(guid.toDN(), m_extensionAttributes, ops);
+    if (!isUsable(extension)) return nullptr;
+    if (!container.empty() && !equalNoCase(DN::parent(extension.dn()), container)) return nullptr;
+    const std::string linked = getTargetDN(extension);
+    if (linked != target.sid().toDN() && !equalNoCase(linked, target.dn())) return nullptr;
+    return matchExtension(target.dn(), typeToExtend(target), target.category(), {extension});
+}
+
+ADObject VXQSchema::findComputerExtensionInForest(const ADObject& computer,
+                                                  const ADBindPtr& binding,
+                                                  const ADBindPtr& searched) {
+    LOG(logger, DEBUG, "Searching GC for computer extension object");
+    const std::string host = computer.getString(PN::AD_DNSHOSTNAME);
+    if (host.empty()) {
+        LOG_DIAG(logger,
+                 "Computer %s does not have dNSHostName attribute, skip searching for computer "
+                 "extension (returning NULL)!",
+                 computer.dn().c_str());
+        return nullptr;
+    }
+    const std::string filter =
+        "(&(displayName=" + m_computerMarker + ")(cn=" + DN::escapeLDAPString(host) + "))";
+    const ADObjectList found =
+        forestCatalog(binding)->search({.filter = filter, .attributes = *getMinimalAttrs()});
+    LOG(logger, DEBUG, "Found %zu computer matching ext objs in GC search", found.size());
+    if (found.empty()) return nullptr;
+    if (found.size() > 1) {
+        LOG(logger, WARN, "found >1 computer matching %s", filter.c_str());
+        for (const ADObject& each : found)
+            LOG(logger, WARN, "Potential duplicate orphan %s", each.dn().c_str());
+    }
+
+    const std::string dn = found.front().dn();
+    LOG(logger, DEBUG, "Retrieving ext obj %s", dn.c_str());
+    if (joinedDomain()) return find(dn, m_extensionAttributes, defaultOps);
+    const std::string domain = DN::domainFromDN(dn);
+    if (!isBindingTo(searched, domain))
+        return fetchThrough(newBindingTo(domain, binding), dn, m_extensionAttributes, defaultOps);
+    LOG(logger, DEBUG, "Found in GC but not DC.  Assuming deleted object replication delay: %s",
+        dn.c_str());
+    return nullptr;
+}
+
+ADObject VXQSchema::matchExtension(std::string_view searchText, ExtType wanted,
+                                   std::string_view category,
+                                   const ADObjectList& candidates) const {
+    const auto isAcceptable = [&](const ADObject& candidate, ExtType type) {
+        if (wanted != ExtType::none && !matchesExtType(wanted, type)) return false;
+        if (wanted == ExtType::user && !fetchCramValue(candidate, item::ALT_GUID).empty()) {
+            LOG(logger, DEBUG, "Skipping secondary user extension %s", candidate.dn().c_str());
+            return false;
+        }
+        // The directory ignores case, and the names of netgroups do not.
+        return category != AD_NETGROUP_CATEGORY ||
+               searchText.find("description=" +
+                               DN::escapeLDAPString(candidate.getString(PN::AD_DESCRIPTION))) !=
+                   searchText.npos;
+    };
+
+    const std::string text(searchText);
+    ADObject chosen(nullptr);
+    std::set<ExtType> seen;
+    bool hasDuplicates = false;
+    for (const ADObject& candidate : candidates) {
+        const ExtType type = getExtType(candidate);
+        if (!isAcceptable(candidate, type)) continue;
+        hasDuplicates |= !seen.insert(type).second;
+        if (!chosen.isNull()) continue;
+        LOG(logger, DEBUG, "Extension object '%s' found for search filter %s (extTypeFilter=0x%x)",
+            candidate.dn().c_str(), text.c_str(), static_cast<unsigned>(wanted));
+        chosen = candidate;
+        chosen[PN::ZORV_EXTENSIONSAPPLIED] = static_cast<int>(type);
+    }
+    if (hasDuplicates) {
+        LOG(logger, DEBUG, "Duplicate extension object types found for search filter %s",
+            text.c_str());
+        for (const ADObject& each : candidates) LOG(logger, DEBUG, "%s", each.dn().c_str());
+    }
+    return chosen;
+}
+
+ADObjectList VXQSchema::getExtensionObjects(const std::vector<std::string>& names,
+                                            const ADBindPtr& binding, CacheOps ops, ExtType kind) {
+    const char* category = kind == ExtType::user ? AD_USER_CATEGORY : AD_GROUP_CATEGORY;
+    if (skipsCategory(category)) return {};
+    const ADBindPtr zoneBinding = getExtensionBinding(binding);
+    const std::string links = anyLinkTest(names, isVersion2Compatible());
+    if (links.empty()) {
+        LOG(logger, DEBUG, "Skip this search since there is no valid DN");
+        return {};
+    }
+
+    const bool paged = Props().getBool(PN::QUORAD_SCHEMA_EXTENSIONS_SEARCH_ADD_PAGED_CONTROL, true);
+    const bool skipMarker =
+        Props().getBool(PN::QUORAD_SCHEMA_EXTENSIONS_SEARCH_SKIP_DISPLAYNAME_FILTER, false);
+    LOG(logger, DEBUG,
+        "VXQSchema::getExtensionObjects search scps - with paged control:%s, skip displayName "
+        "filter:%s.",
+        boolToString(paged).c_str(), boolToString(skipMarker).c_str());
+    ADObjectList extensions =
+        searchThrough(zoneBinding,
+                      {.filter = skipMarker ? links : "(&" + markerTest(category) + links + ")",
+                       .base = containerName(category, zoneBinding),
+                       .attributes = m_extensionAttributes,
+                       .scope = Scope::oneLevel,
+                       .paged = paged},
+                      ops);
+    // Only the objects that the agent has prepared have these already.
+    for (const ADObject& extension : extensions) {
+        markExtensionsApplied(extension);
+        if (!extension.attributeExists(PN::ZORV_MANAGEDBY))
+            extension[PN::ZORV_MANAGEDBY] = getTargetDN(extension);
+    }
+    if (skipMarker) {
+        LOG(logger, DEBUG, "Removing SCPs from list which extension type do not match %d, if any.",
+            static_cast<int>(kind));
+        std::erase_if(extensions,
+                      [&](const ADObject& each) { return extObjNotMatchedOrUnknown(each, kind); });
+    }
+    return extensions;
+}
+
+std::string VXQSchema::getTargetDN(const ADObject& extension) {
+    if (findNisMap(extension.category())) return extension.dn();
+    if (extension.attributeExists(PN::ZORV_MANAGEDBY))
+        return extension.getString(PN::ZORV_MANAGEDBY);
+    if (extension.attributeExists(PN::AD_MANAGEDBY, true) && isVersion2Compatible())
+        return extension.getString(PN::AD_MANAGEDBY);
+
+    const std::string link = fetchCramValue(extension, item::PARENT_LINK);
+    if (link.empty()) {
+        LOG(logger, INFO,
+            "Found orphaned object %s.  Please remove using ldapdelete or Analyze forest in the "
+            "Halvard Console.",
+            extension.dn().c_str());
+    } else if (const SID sid(substringBefore(link, ":")); !sid.empty()) {
+        return sid.toDN();
+    } else {
+        LOG(logger, WARN, "Bad attribute %s value %s:%s from %s", PN::AD_KEYWORDS,
+            item::PARENT_LINK, link.c_str(), extension.dn().c_str());
+    }
+    // Without a value, so that the object is reported only once.
+    extension[PN::ZORV_MANAGEDBY].clear();
+    return {};
+}
+
+ADObjectList VXQSchema::findListByFilter(const std::string& filter, const std::string& base,
+                                         const AttributeList& attributes, CacheOps ops) {
+    ADBindPtr binding = getExtensionBinding(dcBinding());
+    const std::string domain = DN::domainFromDN(base);
+    if (!isBindingTo(binding, domain)) {
+        LOG(logger, DEBUG, "getBinding for domain:%s using adagent's binding", domain.c_str());
+        binding = getBinding(domain);
+    }
+    return searchThrough(
+        binding,
+        {.filter = filter, .base = base, .attributes = attributes, .scope = Scope::oneLevel}, ops);
+}
+
+ADObject VXQSchema::findExtByFilter(const std::string& filter, std::string_view category,
+                                    CacheOps ops, const GuidList& except) {
+    if (skipsCategory(category)) return nullptr;
+    ADObjectList found =
+        findListByFilter(filter, containerName(category), getCategoryAttributes(category), ops);
+    std::erase_if(found,
+                  [&](const ADObject& each) { return std::ranges::count(except, each.guid()); });
+    return matchExtension(filter, ExtType::none, category, found);
+}
+
+ADObject VXQSchema::findByFilter(const std::string& filter, std::string_view category,
+                                 CacheOps ops) {
+    const ADObject extension = findExtByFilter(filter, category, ops);
+    return extension.isNull() ? nullptr : fetchTarget(extension, category, ops);
+}
+
+ADObject VXQSchema::getEnumerationObject(const ADObject& entry, std::string_view category,
+                                         CacheOps ops) {
+    ADObject target = fetchTarget(entry, category, ops);
+    if (target.isNull()) throw NotFoundException("Object not found", 0);
+    return target;
+}
+
+std::string VXQSchema::getEnumerationBase(DSObjectType type, int index) {
+    if (index != 0) throw DomainNotFoundException("VXQSchema only supports one binding", 0);
+    return containerName(getCategoryForType(type));
+}
+
+void VXQSchema::getDomainsOfForeignUsers(std::set<std::string>& domains) {
+    const ADObjectList users = searchThrough(
+        getEnumerationBind(0),
+        {.filter = "(&(keywords=foreign:True)" + getEnumerationFilter(DSObjectType_User) + ")",
+         .base = getEnumerationBase(DSObjectType_User, 0),
+         .attributes = getTypeAttributes(DSObjectType_User),
+         .paged = true},
+        defaultOps);
+    if (users.empty()) LOG(logger, DEBUG, "Checking for foreign user in current zone: none found");
+    for (const ADObject& user : users) {
+        const std::string upn = fetchCramValue(user, item::UPN);
+        const size_t at = upn.find('@');
+        if (at == upn.npos) continue;
+        LOG(logger, DEBUG, "Adding foreign domain to set : %s", upn.c_str() + at + 1);
+        domains.insert(upn.substr(at + 1));
+    }
+}
+
+}  // namespace zorv
