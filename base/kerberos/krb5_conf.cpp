@@ -119,6 +119,20 @@ std::string withCustomConf(const std::string& text) {
     return text;
 }
 
+void keepOldVersion(const std::string& path, const std::string& old) {
+    const auto keepAs = [&](const std::string& backup) {
+        if (const int error = replaceFile(backup, old, FileReplacement::attributesOf(path, {})))
+            throwSystemError("Cannot write " + backup, error);
+    };
+    std::error_code none;
+    // The first version is put back when the host leaves its domain.
+    if (!std::filesystem::exists(path + ".pre_vxq", none)) keepAs(path + ".pre_vxq");
+    // The older one of the last two versions makes room; a missing one counts as older.
+    const bool isFirstNewer = std::filesystem::last_write_time(path + ".1", none) >
+                              std::filesystem::last_write_time(path + ".2", none);
+    keepAs(path + (isFirstNewer ? ".2" : ".1"));
+}
+
 void writeKrb5Conf(const std::string& path, const Krb5ConfEditor& editor) {
     LockFile lock(path + ".lock");
     if (const int error = lock.create(Deadline::after(std::chrono::seconds(30))))
@@ -132,15 +146,7 @@ void writeKrb5Conf(const std::string& path, const Krb5ConfEditor& editor) {
         LOG(logger, DEBUG, "%s is up to date", path.c_str());
         return;
     }
-    if (exists) {
-        // The older one of the last two versions makes room; a missing one counts as older.
-        std::error_code none;
-        const bool isFirstNewer = std::filesystem::last_write_time(path + ".1", none) >
-                                  std::filesystem::last_write_time(path + ".2", none);
-        const std::string backup = path + (isFirstNewer ? ".2" : ".1");
-        if (const int error = replaceFile(backup, old, FileReplacement::attributesOf(path, {})))
-            throwSystemError("Cannot write " + backup, error);
-    }
+    if (exists) keepOldVersion(path, old);
     writeFile(path, text);
     LOG(logger, INFO, "Wrote %s", path.c_str());
 }

@@ -23,9 +23,10 @@ struct KnownDomains {
     NamesByRealm extraServers{};
 };
 
-// Writes the file unless it has all that already; ".1" and ".2" are its last two versions. Throws
-// IOException when it can't be written and BadDataException when it is malformed; it is then as it
-// was. Does nothing when `quorad.krb5.autoedit` is false.
+// Writes the file unless it has all that already; ".1" and ".2" are its last two versions, and
+// ".pre_vxq" is the one before the first change. Throws IOException when it can't be written and
+// BadDataException when it is malformed; it is then as it was. Does nothing when
+// `quorad.krb5.autoedit` is false.
 void updateKrb5Conf(const KnownDomains& known);
 
 bool krb5ConfExists();

@@ -1,0 +1,61 @@
+// Samba's secrets database, reached through Samba's own TDB library, which is loaded at run time.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/foundation/shredder.h"
+
+namespace zorv {
+
+struct SambaInfo;
+
+// The codes of the IOException that `LibTdb` throws.
+enum LibTdbResult : int {
+    // The library, or one of its functions, is missing.
+    LIBTDB_NOT_LOADED = -1,
+    LIBTDB_CANNOT_OPEN = 1,
+    LIBTDB_CANNOT_STORE = 4,
+    LIBTDB_EMPTY_ARGUMENT = 6,
+    LIBTDB_NO_VALUE = 7,
+    LIBTDB_CANNOT_TRAVERSE = 8,
+};
+
+// The library that `samba.libtdb.path` names, else the one in Samba's LIBDIR; empty when there is
+// none.
+std::string findLibTdb(const SambaInfo& samba);
+
+// What Samba keeps about its machine account in one domain.
+struct SambaMachineInfo {
+    Shredder password;
+    time_t lastChange = 0;
+    uint32_t secureChannelType = 0;
+};
+
+// One thread at a time may use an object. All operations throw IOException.
+class LibTdb final {
+public:
+    explicit LibTdb(const std::string& libraryPath);
+
+    // `workgroup` is the NetBIOS name of the domain, in upper case.
+    SambaMachineInfo getMachineInfo(const std::string& file, const std::string& workgroup) const;
+    // Writes all three values or none. The file is created when it is missing.
+    void setMachineInfo(const std::string& file, const std::string& workgroup,
+                        const SambaMachineInfo& info) const;
+
+    // Shows the records to `visit` until that returns false; `visit` must not throw. Returns the
+    // number of records shown.
+    using Visitor = std::function<bool(std::string_view key, std::string_view value)>;
+    int traverse(const std::string& file, Visitor visit) const;
+
+private:
+    class Database;
+
+    std::shared_ptr<void> m_library;
+};
+
+}  // namespace zorv

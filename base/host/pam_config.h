@@ -1,0 +1,42 @@
+// The lines with which the agent's PAM module takes part in logins, and how they get into and out
+// of the host's PAM files.
+#pragma once
+
+#include <string>
+
+#include "base/host/config_lines.h"
+
+namespace zorv {
+
+inline constexpr char PAM_MODULE_PATH[] = "/opt/velmora/system/lib64/security/pam_velmorix.so";
+
+// The default of `pam.config.preceding.authlibs`: modules whose auth lines stay ahead of ours.
+inline constexpr char DEFAULT_PRECEDING_AUTHLIBS[] =
+    "pam_allowroot,pam_rootok,pam_rhosts_auth,pam_wheel,pam_listfile,pam_mount,libmapr_pam";
+
+// What a PAM file is for, which decides the lines that it gets.
+enum class PamFileKind : int {
+    // A complete stack: "system-auth", or a service that includes no common stack.
+    service = 0,
+    commonAuth = 1,
+    commonAccount = 2,
+    commonSession = 3,
+    commonPassword = 4,
+    rsh = 5,
+    // "su" where there is no common stack, and where there is one.
+    su = 6,
+    suBesideCommonStack = 7,
+    passwd = 8,
+};
+
+// The lines of a file in /etc/pam.d with the agent's lines added. A file that names the agent's
+// module already stays as it is.
+Lines ProcessPAM_D_File(Lines lines, PamFileKind kind);
+
+// The lines of /etc/pam.conf with the agent's module commented out for the remote-shell services.
+Lines ProcessPAMFile(Lines lines);
+
+// The lines of any PAM file without the agent's lines and comments.
+Lines restorePAMFile(Lines lines);
+
+}  // namespace zorv

@@ -1,0 +1,19 @@
+// Which of the host's PAM files get the agent's lines. That depends on how the distribution
+// arranges them.
+#pragma once
+
+namespace zorv {
+
+// The defaults of `pam.config.program.ignore` and `pam.config.program.check`.
+inline constexpr char DEFAULT_IGNORED_SERVICES[] = "useradd,shadow";
+inline constexpr char DEFAULT_CHECKED_SERVICES[] = "ftp,pure-ftpd,vsftpd,wu-ftpd,xrdo,sasauth";
+
+// A file that can't be read or written is logged and skipped. Throws SystemException when a file
+// can't be created or renamed, and NotFoundException when the PAM directory can't be listed.
+void editPamFiles();
+
+// Takes the agent's lines out of all PAM files. Returns 0, or the result of the last one that
+// failed.
+int restorePamFiles();
+
+}  // namespace zorv
