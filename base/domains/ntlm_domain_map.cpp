@@ -29,7 +29,11 @@ void NtlmDomainMap::addMap(std::string_view adName, std::string_view ntlmName,
     }
     LOG(logger, DEBUG, "addMap: %s <-> %s ", ad.c_str(), ntlm.c_str());
     std::unique_lock hold(m_mutex);
-    // A domain that doesn't get the NetBIOS name must not be shown under it either.
+    // A domain that loses the NetBIOS name, or doesn't get it, must not be shown under it either.
+    std::erase_if(m_adToNtlm, [&](const auto& pair) {
+        return pair.second.source < source && equalNoCase(pair.second.name, ntlm) &&
+               !equalNoCase(pair.first, ad);
+    });
     if (put(m_ntlmToAd, upper(ntlm), {upper(ad), source})) {
         put(m_adToNtlm, upper(ad), {upper(ntlm), source});
         return;

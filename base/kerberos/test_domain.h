@@ -9,9 +9,10 @@
 
 namespace zorv {
 
-// Runs Python with the directory open as `sam`, and returns what it prints.
-inline std::string inDirectory(const std::string& script) {
-    const std::string command = std::string(getenv("ON_DC1")) + R"( /usr/bin/python3 - <<'END' 2>&1
+// Runs Python with a controller's directory open as `sam`, and returns what it prints.
+inline std::string inDirectory(const std::string& script, const std::string& controller = "DC1") {
+    const std::string command = std::string(getenv(("ON_" + controller).c_str())) +
+                                R"( /usr/bin/python3 - <<'END' 2>&1
 from samba.auth import system_session
 from samba.param import LoadParm
 from samba.samdb import SamDB

@@ -1,0 +1,138 @@
+// The directory agent: what the daemon holds, and what a command-line program makes with
+// `CreateCLIAgent`. A process has one at most. It starts no thread; its background work runs on the
+// time queues "bg-MAIN" and "bg-SECOND", which its owner serves.
+//
+// The daemon creates the agent, calls `start` and `updateDomainInfoMap`, and from then on calls
+// `ageBindings`, `refreshBindings`, `updateDomainInfoMap` and others on schedules of its own.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include "base/agent/ageing.h"
+#include "base/agent/computer_status.h"
+#include "base/agent/credential_cache.h"
+#include "base/agent/flush.h"
+#include "base/agent/internals.h"
+#include "base/agent/load_balancing.h"
+#include "base/agent/start.h"
+#include "base/directory/bindings.h"
+#include "base/directory/domain_level.h"
+#include "base/directory/find.h"
+#include "base/directory/machine_ticket.h"
+#include "base/directory/own_computer.h"
+#include "base/directory/paged_search_data.h"
+#include "base/directory/sid_domains.h"
+#include "base/domains/agent_context.h"
+#include "base/domains/alt_upn.h"
+#include "base/domains/domain_list.h"
+#include "base/domains/joined_domain.h"
+#include "base/domains/name_parsing.h"
+#include "base/trusts/domain_dump.h"
+#include "base/trusts/realms.h"
+#include "base/trusts/refresh.h"
+#include "base/trusts/upn_suffixes.h"
+
+namespace zorv {
+
+// Declares a member that calls the function of the same name in a lower layer, whose header says
+// what it does.
+#define ZORV_AGENT_OPERATION(name)                                  \
+    template <class... Arguments>                                   \
+    static decltype(auto) name(Arguments&&... arguments) {          \
+        return ::zorv::name(std::forward<Arguments>(arguments)...); \
+    }
+
+class ADAgent final {
+public:
+    // The process's agent. When there is none it is created if `create` says so, and the result is
+    // null otherwise. A daemon's agent opens the object caches and uses the host's keytab; creating
+    // it throws IOException when the host is not joined.
+    static ADAgent* getAgent(bool create, bool daemon = true);
+
+    // For the owner, once no other thread uses the agent. Closes the connections and the caches;
+    // afterwards the process can create a new agent.
+    ~ADAgent();
+    ADAgent(const ADAgent&) = delete;
+    ADAgent& operator=(const ADAgent&) = delete;
+
+    // See start.h.
+    void start() { startAgent(); }
+    void shutdown() { shutDownAgent(); }
+    ZORV_AGENT_OPERATION(postStart)
+
+    // The zone's GUID as 32 digits; empty when the host is in no zone.
+    std::string getZone() const { return requireJoinedDomain()->zone; }
+    // A text that the agent keeps for its owner.
+    std::string getAuxText() const;
+    void setAuxText(std::string text);
+
+    // Upkeep.
+    ZORV_AGENT_OPERATION(ageBindings)
+    ZORV_AGENT_OPERATION(disconnectBindings)
+    ZORV_AGENT_OPERATION(dumpInternals)
+    ZORV_AGENT_OPERATION(flushAllCaches)
+    ZORV_AGENT_OPERATION(refreshBindings)
+    ZORV_AGENT_OPERATION(ScheduleBGAllCacheFlush)
+    ZORV_AGENT_OPERATION(updateInfo2ComputerObject)
+
+    // The machine's account and its place in the domain.
+    ZORV_AGENT_OPERATION(findComputer)
+    ZORV_AGENT_OPERATION(findSite)
+    ZORV_AGENT_OPERATION(getInitCreds)
+    ZORV_AGENT_OPERATION(getNextClosestSite)
+    ZORV_AGENT_OPERATION(getTOD)
+    ZORV_AGENT_OPERATION(isMachineAccountEnabled)
+    ZORV_AGENT_OPERATION(isTGTStale)
+    ZORV_AGENT_OPERATION(setCredentialCache)
+    ZORV_AGENT_OPERATION(setReacquireTGT)
+
+    // Domains and trusts.
+    ZORV_AGENT_OPERATION(domainFromSID)
+    ZORV_AGENT_OPERATION(DomainLevelIsPreW2K8)
+    ZORV_AGENT_OPERATION(findAltUpnDomains)
+    ZORV_AGENT_OPERATION(getDomainLevel)
+    ZORV_AGENT_OPERATION(getDomainList)
+    ZORV_AGENT_OPERATION(getDomainListText)
+    ZORV_AGENT_OPERATION(hasPlaceholderSid)
+    ZORV_AGENT_OPERATION(isAltUpnSuffix)
+    ZORV_AGENT_OPERATION(isForeignDomain)
+    ZORV_AGENT_OPERATION(isForeignSid)
+    ZORV_AGENT_OPERATION(isKnownDomain)
+    ZORV_AGENT_OPERATION(isOutBoundTrust)
+    ZORV_AGENT_OPERATION(updateAltUPNSuffixList)
+    ZORV_AGENT_OPERATION(updateDomainInfoMap)
+    ZORV_AGENT_OPERATION(updateKrb5ConfWithDomains)
+
+    // Names.
+    ZORV_AGENT_OPERATION(crackName)
+    ZORV_AGENT_OPERATION(inNtlmAuthList)
+    ZORV_AGENT_OPERATION(parseDomain)
+    ZORV_AGENT_OPERATION(parseName)
+    ZORV_AGENT_OPERATION(parseQualifiedName)
+    ZORV_AGENT_OPERATION(resolveNtlmName)
+    ZORV_AGENT_OPERATION(splitUpn)
+
+    // Bindings and directory objects.
+    ZORV_AGENT_OPERATION(disconnectBinding)
+    ZORV_AGENT_OPERATION(find)
+    ZORV_AGENT_OPERATION(findBinding)
+    ZORV_AGENT_OPERATION(findByName)
+    ZORV_AGENT_OPERATION(findObject)
+    ZORV_AGENT_OPERATION(findPrincipal)
+    ZORV_AGENT_OPERATION(getBinding)
+    ZORV_AGENT_OPERATION(getBindingPeerAddress)
+    ZORV_AGENT_OPERATION(isConnected)
+    ZORV_AGENT_OPERATION(searchGCorDC)
+
+private:
+    explicit ADAgent(bool daemon);
+
+    mutable std::mutex m_auxTextMutex;
+    std::string m_auxText;
+};
+
+#undef ZORV_AGENT_OPERATION
+
+}  // namespace zorv

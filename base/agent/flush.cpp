@@ -1,0 +1,80 @@
+#include "base/agent/flush.h"
+
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/runqueue.h"
+#include "base/host/config_scripts.h"
+#include "base/rights/reload.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.adagent");
+
+// A binding doesn't know that its controller is gone before it has asked for something.
+bool canRefill() {
+    try {
+        return isConnected() && isUsable(dcBinding()->fetch({}, CacheOps::none));
+    } catch (const ZORVException&) {
+        return false;
+    }
+}
+
+void emptyCaches() {
+    LOG(logger, DEBUG, "force flush all caches");
+    {
+        const Lock hold(ZorvCache::objectMutex());
+        dcCache().flush(ZorvCache::Force::yes);
+        gcCache().flush(ZorvCache::Force::yes);
+    }
+    sam::DeleteCache(sam::Reload::now, /*reloadFromAD=*/true);
+    ReConfigSystemServices("flush", SpawnMode::start);
+    LOG(logger, DEBUG, "force flush all caches finished");
+}
+
+// Comes back until it could be done.
+class FlushAllCaches final : public RandomDelayQueueAble {
+public:
+    void run() override {
+        m_isDone = !joinedDomain() || isShuttingDown();
+        if (m_isDone || !canRefill()) return;
+        m_isDone = true;
+        emptyCaches();
+    }
+    std::string_view getKey() const override { return "FlushAllCaches"; }
+    bool allowDeDup() const override { return true; }
+    bool isPeriodic() const override { return !m_isDone; }
+    void reschedule() override { setDelay(monotonicNow() + RETRY_INTERVAL); }
+
+private:
+    static constexpr std::chrono::seconds RETRY_INTERVAL{10};
+
+    bool m_isDone = false;
+};
+
+}  // namespace
+
+void flushAllCaches() {
+    if (!canRefill())
+        throw TryAgainException(
+            "Not flushing the caches because the system is in disconnected mode");
+    emptyCaches();
+}
+
+void ScheduleBGAllCacheFlush() {
+    const std::shared_ptr<TimeQueue> queue = getTimeQueue("bg-SECOND");
+    if (!queue) return;
+    try {
+        LOG(logger, DEBUG, "schedule background all caches flush");
+        queue->post(std::make_shared<FlushAllCaches>());
+    } catch (const EndOfFileException&) {
+        // The queue shuts down.
+    } catch (const std::exception& e) {
+        LOG(logger, WARN, "schedule background all caches flush failed: %s", e.what());
+    }
+}
+
+}  // namespace zorv

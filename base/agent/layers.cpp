@@ -1,0 +1,45 @@
+#include "base/agent/layers.h"
+
+#include "base/agent/start.h"
+#include "base/binding/startup.h"
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
+#include "base/directory/machine_ticket.h"
+#include "base/directory/slots.h"
+#include "base/directory/startup.h"
+#include "base/domains/alt_upn.h"
+#include "base/domains/domain_list.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/domains/startup.h"
+#include "base/locate/startup.h"
+#include "base/schemas/startup.h"
+#include "base/tickets/startup.h"
+#include "base/trusts/startup.h"
+#include "base/zones/hierarchy.h"
+#include "base/zones/startup.h"
+
+namespace zorv {
+
+void startLayers() {
+    startLocating();
+    startBinding();
+    startDomains();
+    startTickets();
+    startDirectory();
+    startZones();
+    startSchemas();
+    startTrusts();
+    postStartSlot().fill(postStart);
+}
+
+void stopLayers() {
+    clearZoneHierarchy();
+    clearBindings();
+    closeCaches();
+    forgetInitCreds();
+    setDomainList({});
+    setAltUpnMap({});
+    ntlmDomainMap().clear();
+}
+
+}  // namespace zorv

@@ -1,0 +1,101 @@
+#include "base/trusts/refresh.h"
+
+#include "base/directory/bindings.h"
+#include "base/domains/alt_upn.h"
+#include "base/domains/joined_domain.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/domains/trusts_cache.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/gate.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/trusts/domain_dump.h"
+#include "base/trusts/ntlm_names.h"
+#include "base/trusts/trust_discovery.h"
+#include "base/trusts/upn_suffixes.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.adagent.domaininfo");
+
+// The refresh of a large forest takes minutes.
+constexpr std::chrono::minutes LONGEST_WAIT_FOR_OTHER_REFRESH{10};
+
+void install(DomainList list, const char* title) {
+    setDomainList(list);
+    DumpDomainList(title, "", list);
+}
+
+bool trustLocalDomainOnly() {
+    if (!Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false)) return false;
+    LOG(logger, INFO, "velmorix.conf set to disable domain trust discovery  (%s = true)",
+        PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY);
+    const JoinedDomainPtr joined = requireJoinedDomain();
+    try {
+        addDomainListToForestNTLMMap(joined->forest, nullptr);
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "Failed to get NTLM names for domain %s: %s", joined->domain.c_str(),
+            e.what());
+    }
+    const DomainInfo entry{.dn = DN::dnFromDomain(lower(joined->domain)),
+                           .name = joined->domain,
+                           .sid = joined->domainSid,
+                           .trustAttributes = TRUST_WITHIN_FOREST,
+                           .trustDirection = TrustDirection::twoWay,
+                           .trustType = TrustType::uplevel,
+                           .ntlmName = ntlmDomainMap().getNtlmDomain(joined->domain)};
+    install(DomainList({entry}, OutboundTrusts::none), "Did not search for trusted domains");
+    return true;
+}
+
+// Returns whether the cache was whole. What could be read of it is installed in any case.
+bool useTrustsCache() {
+    const CachedTrusts cached = ReadTrustsCache();
+    if (cached.entries.empty()) return false;
+    addForestDomains(cached.entries);
+    install(DomainList(cached.entries), "Using domainInfoMap from cache");
+    if (cached.complete) updateAltUPN4LocalForest();
+    return cached.complete;
+}
+
+void requireImprovement(const DiscoveredDomains& found, const DomainList& current) {
+    if (found.entries.empty()) {
+        LOG(logger, WARN, "Unable to discover any trusted domains including our own!");
+        throw TryAgainException("No trusts found.");
+    }
+    LOG(logger, DEBUG, "Trusted domain count: Current=%zu New=%zu", current.size(),
+        found.entries.size());
+    if (found.failures == 0) return;
+    LOG(logger, INFO, "Trusted domain discovery completed with %d failures", found.failures);
+    if (current.size() >= found.entries.size())
+        throw TryAgainException("New trusted domain info discarded due to failures");
+    LOG(logger, DEBUG,
+        "Updating trusted domain info with failures because additional domains were discovered");
+}
+
+}  // namespace
+
+bool updateDomainInfoMap() {
+    static Gate& gate = *new Gate("refreshing the domain list");
+    LOG(logger, DEBUG, "start updateDomainInfoMap");
+    const Gate::Pass pass = gate.enter(Deadline::after(LONGEST_WAIT_FOR_OTHER_REFRESH));
+    if (trustLocalDomainOnly()) return true;
+    if (getAltUpnMap()->empty()) loadAltUPNFromFile();
+    if (getDomainList()->empty() && useTrustsCache()) return false;
+    if (!isConnected())
+        throw TryAgainException(
+            "Skipping trusted domains update because the system is in disconnected mode");
+
+    const DomainListPtr current = getDomainList();
+    const DiscoveredDomains found = discoverDomains(*current);
+    requireImprovement(found, *current);
+    WriteTrustsCache(found.entries);
+    install(DomainList(found.entries, found.outbound), "Update domain object list complete");
+    updateAltUPNSuffixList();
+    return found.failures == 0;
+}
+
+}  // namespace zorv

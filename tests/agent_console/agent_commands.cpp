@@ -1,0 +1,57 @@
+// The upkeep that the daemon does on its schedules, and what the agent knows about itself.
+
+#include "base/agent/agent.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/host/health.h"
+#include "tests/agent_console/console.h"
+
+namespace zorv::console {
+namespace {
+
+const Commands commands = {
+    {"domains", "", "shows the known domains and UPN suffixes",
+     [](const Arguments&, std::ostream& out) {
+         out << ADAgent::getDomainListText("Domains:");
+         const auto suffixes = getAltUpnMap();
+         for (const auto& [forest, names] : *suffixes)
+             out << "UPN suffixes of " << forest << ": " << joinComma(names) << '\n';
+         return Answer::ok;
+     }},
+    {"refresh-domains", "", "discovers the domains anew and writes them into krb5.conf",
+     [](const Arguments&, std::ostream& out) {
+         if (!ADAgent::updateDomainInfoMap()) out << "The list may not be up to date.\n";
+         ADAgent::updateKrb5ConfWithDomains();
+         return Answer::ok;
+     }},
+    {"age", "", "reconnects the bindings, moves them to the host's site, and shows them",
+     [](const Arguments&, std::ostream& out) {
+         ADAgent::ageBindings();
+         ADAgent::refreshBindings();
+         out << ADAgent::dumpInternals();
+         return Answer::ok;
+     }},
+    {"flush", "", "empties the caches",
+     [](const Arguments&, std::ostream&) {
+         ADAgent::flushAllCaches();
+         return Answer::ok;
+     }},
+    {"health", "", "shows whether the agent is connected, and what has failed",
+     [](const Arguments&, std::ostream& out) {
+         out << "started: " << boolToString(isStarted()) << '\n'
+             << "connected: " << boolToString(ADAgent::isConnected()) << '\n'
+             << GetSystemHealthReport();
+         return Answer::ok;
+     }},
+    {"reload", "", "reads the configuration and the settings again",
+     [](const Arguments&, std::ostream&) {
+         if (!Props().reload()) throw IOException("The configuration file can't be read");
+         clearSettingCache();
+         ntlmDomainMap().loadDomainsFile();
+         return Answer::ok;
+     }},
+};
+
+}  // namespace
+}  // namespace zorv::console
