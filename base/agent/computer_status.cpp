@@ -7,7 +7,7 @@
 #include "base/foundation/file_time.h"
 #include "base/foundation/logger.h"
 #include "base/system/program_output.h"
-#include "base/zones/hierarchy.h"
+#include "base/users/computers.h"
 
 namespace zorv {
 
@@ -75,9 +75,7 @@ void writeStatus(const ComputerStatus& status) {
     if (!status.connector.empty()) setConnector(computer, status.connector);
     const bool sitesChanged = hasSites(status) && setSites(computer, status);
     if (!hasServers && !sitesChanged) return;
-    const ADObject packed =
-        getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->packZORVData4Target(computer);
-    dcBinding()->update(packed, Modification::replaceOrRemove);
+    dcBinding()->update(packComputerZoneData(computer), Modification::replaceOrRemove);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "base/agent/layers.h"
 
+#include "base/access/startup.h"
 #include "base/agent/start.h"
 #include "base/binding/startup.h"
 #include "base/directory/bindings.h"
@@ -12,9 +13,12 @@
 #include "base/domains/ntlm_domain_map.h"
 #include "base/domains/startup.h"
 #include "base/locate/startup.h"
+#include "base/membership/startup.h"
+#include "base/rights/startup.h"
 #include "base/schemas/startup.h"
 #include "base/tickets/startup.h"
 #include "base/trusts/startup.h"
+#include "base/users/startup.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/startup.h"
 
@@ -29,6 +33,10 @@ void startLayers() {
     startZones();
     startSchemas();
     startTrusts();
+    startUsers();
+    startMembership();
+    startRights();
+    startAccess();
     postStartSlot().fill(postStart);
 }
 

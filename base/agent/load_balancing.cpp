@@ -48,6 +48,7 @@ Move moveBinding(ADHealingBinding& binding, const std::string& best) {
     const auto next = std::make_shared<ADBinding>(
         ADTarget{.domain = domain, .globalCatalog = isCatalog, .server = best},
         binding.getCCacheName(), binding.getKerberosContext());
+    next->setGicCallback(binding.getKerberosContext()->gicCallback());
     next->connect(best, {}, Failover::no);
     if ((isCatalog || domain == joinedDomainName()) && !isMachineAccountEnabled(next.get())) {
         LOG(logger, DEBUG, "RB: Cannot see our computer object yet on: %s", best.c_str());

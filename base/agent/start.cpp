@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/access/legacy_mfa.h"
 #include "base/agent/computer_status.h"
 #include "base/agent/flush.h"
 #include "base/agent/global_catalog.h"
@@ -153,7 +154,6 @@ void readForest() {
         joined.configNC = configNC;
     });
     LOG(logger, DEBUG, "Forest root is %s", forest.c_str());
-    if (gcBinding()->getDomain() != forest) gcBinding()->setDomain(forest);
     saveForest(forest);
 }
 
@@ -168,7 +168,9 @@ void saveHostSid() {
 
 // Runs after each load of the zone hierarchy that didn't fail.
 void onZonesLoaded(bool changed) {
+    if (!requireJoinedDomain()->isDaemon) return;
     if (changed) ScheduleBGAllCacheFlush();
+    RefreshMfaGroups();
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ std::shared_ptr<ADBinding> bindForTrustSearch(const ADTarget& target) {
     const BindingPtr own = dcBinding();
     auto binding =
         std::make_shared<ADBinding>(target, own->getCCacheName(), own->getKerberosContext());
+    binding->setGicCallback(own->getKerberosContext()->gicCallback());
     if (const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_TRUST_TIMEOUT, 's', 5); seconds > 0)
         binding->setSearchTimeout(std::chrono::seconds(seconds));
     return binding;
