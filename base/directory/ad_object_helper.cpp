@@ -11,6 +11,8 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
+#include "base/host/config_scripts.h"
 #include "base/locate/thread_context.h"
 
 namespace zorv {
@@ -221,5 +223,11 @@ void GCObjectHelper::printIndexStats() {
 }
 
 AttrList GCObjectHelper::getAttributeList(std::string_view) const { return getMinimalAttrs(); }
+
+void postReconfigSystemServices() {
+    const auto flush = [] { ReConfigSystemServices("flush", SpawnMode::start); };
+    postEvent("TimeEventReConfigSystemServices", std::chrono::seconds(5), flush, /*deDup=*/true,
+              /*periodic=*/false, "bg-MAIN");
+}
 
 }  // namespace zorv
