@@ -10,6 +10,7 @@
 #include "base/kerberos/logon.h"
 #include "base/kerberos/user_ccache.h"
 #include "base/locate/startup.h"
+#include "bench/ratio.h"
 #include "safe/clock.h"
 
 namespace {
@@ -60,7 +61,7 @@ void sealedSearch(benchmark::State& state) {
         start += monotonicNow() - t2;
         state.SetIterationTime(std::chrono::duration<double>(t1 - t0).count());
     }
-    state.counters["times_ldapsearch"] = own / other;
+    reportRatio("sealed search of 2,500 users beside ldapsearch", own / other, Limit::atMost, 1.1);
     // What that tool takes to start, connect and log on.
     state.counters["ldapsearch_start_ms"] =
         1000 * start.count() / static_cast<double>(state.iterations());

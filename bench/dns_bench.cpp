@@ -10,6 +10,7 @@
 #include "base/dns/test_server.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
+#include "bench/ratio.h"
 
 namespace {
 
@@ -65,8 +66,8 @@ void uncachedLookup(benchmark::State& state) {
         lookup += end - middle;
         state.SetIterationTime(std::chrono::duration<double>(end - middle).count());
     }
-    state.counters["plain_exchanges"] = lookup / plain;
+    reportRatio("uncached DNS look-up beside a plain exchange", lookup / plain, Limit::atMost, 1.3);
 }
-BENCHMARK(uncachedLookup)->UseManualTime();
+BENCHMARK(uncachedLookup)->UseManualTime()->Iterations(20000);
 
 }  // namespace

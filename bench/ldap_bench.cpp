@@ -8,6 +8,7 @@
 
 #include "base/ldap/ldap_binding.h"
 #include "base/ldap/test_slapd.h"
+#include "bench/comparison.h"
 
 namespace {
 
@@ -17,9 +18,7 @@ constexpr int USERS = 2500;
 constexpr char SERVER[] = "127.0.0.1";
 constexpr char BASE[] = "ou=many,dc=example,dc=test";
 
-void startServer() {
-    static const TestSlapd server(USERS, SERVER);
-}
+void startServer() { static const TestSlapd server(USERS, SERVER); }
 
 void ownSearch(benchmark::State& state) {
     startServer();
@@ -50,5 +49,8 @@ void compare(benchmark::internal::Benchmark* search) {
 BENCHMARK(ownSearch)->Apply(compare);
 BENCHMARK(ldapsearch)->Apply(compare);
 BENCHMARK(ldapsearchStart)->Apply(compare);
+
+const Comparison SEARCH{"search of 2,500 entries beside ldapsearch", "ownSearch", "ldapsearch",
+                        Limit::atMost, 1.1};
 
 }  // namespace

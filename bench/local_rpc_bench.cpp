@@ -10,6 +10,7 @@
 #include <cstring>
 #include <thread>
 
+#include "bench/comparison.h"
 #include "bench/passwd_messages.h"
 #include "client/server.h"
 
@@ -93,5 +94,8 @@ void RequestAndReply(benchmark::State& state) {
     }
 }
 BENCHMARK(RequestAndReply)->ArgName("signed")->Arg(0)->Arg(2)->Apply(compare);
+
+const Comparison EXCHANGE{"local request and reply beside a bare exchange",
+                          "RequestAndReply/signed:0", "BareExchange", Limit::atMost, 1.5};
 
 }  // namespace

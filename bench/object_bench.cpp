@@ -10,6 +10,7 @@
 #include "base/object/dbstore.h"
 #include "base/object/dictionary.h"
 #include "base/object/object.h"
+#include "bench/comparison.h"
 
 namespace {
 
@@ -127,5 +128,8 @@ void FetchObject(benchmark::State& state) {
     });
 }
 BENCHMARK(FetchObject)->Arg(2'000)->Arg(20'000);
+
+const Comparison FETCH{"stored bytes fetched beside plain Berkeley DB", "FetchBytes/20000",
+                       "FetchPlain/20000", Limit::atMost, 1.3};
 
 }  // namespace

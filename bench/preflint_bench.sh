@@ -47,7 +47,7 @@ group=$(printf %s "${times[group]}" | median)
 tools=$(printf %s "${times[tools]}" | median)
 echo "ad group:            $group ms"
 echo "by standard tools:   $tools ms"
-echo "ratio:               $(awk "BEGIN { printf \"%.2f\", $group / $tools }") (at most 1.5)"
+echo "ratio: preflint's ad group beside the standard tools: $(awk "BEGIN { printf \"%.2f\", $group / $tools }") (at most 1.5)"
 
 $ON_DC2 nft 'table ip silent {
   chain in { type filter hook input priority 0; udp dport 53 accept; tcp dport 53 accept; drop; }

@@ -16,6 +16,8 @@
 #include <thread>
 #include <vector>
 
+#include "bench/comparison.h"
+
 namespace {
 
 constexpr const char* SOCKET = "/var/velmorta/event";
@@ -103,5 +105,8 @@ void ThroughSluicer(benchmark::State& state) {
     pass(state, here / "../sluicer/sluicer", false);
 }
 BENCHMARK(ThroughSluicer)->UseRealTime()->Unit(benchmark::kMillisecond)->MinTime(2);
+
+const Comparison RECORD_RATE{"records per second through sluicer beside cat", "ThroughSluicer",
+                             "ThroughCat", Limit::atLeast, 0.5};
 
 }  // namespace

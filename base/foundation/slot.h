@@ -1,4 +1,4 @@
-// A question that a folder further down the tree answers. The folder that asks declares the slot
+// A question that a higher layer answers. The folder that asks declares the slot
 // with a safe default ("could not ask", never "there is none"), the other one fills it when the
 // program starts. Slots are function-local statics that are never destroyed.
 #pragma once

@@ -1,4 +1,4 @@
-// What this folder asks of those below it.
+// What this folder asks of higher layers.
 #pragma once
 
 #include <sys/types.h>
