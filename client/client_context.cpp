@@ -106,7 +106,7 @@ void InitClientContext(ClientContext& context, CPropertiesHandle props,
 bool OpenSKEIN2Session(ClientContext& context) {
     SessionStatus status;
     context.session = SessionConnect(context.socketPath, context.msgDefs,
-                                     context.deadline.within(context.connectTimeout),
+                                     withinTimeout(context.deadline, context.connectTimeout),
                                      context.signSetting, status);
     if (!context.session)
         LOG(CLOG_LEVEL_DEBUG, "Failed to open connection to %s through '%s' %s (%m)",

@@ -28,6 +28,10 @@ struct CLogData {
     int facility = -1;
     CLogLevel level = CLOG_LEVEL_INFO;
     int descriptor = -1;
+    // Whether the system log's socket is a stream.
+    bool isStream = false;
+    // Records go through the C library's syslog, under the identity that the process has there.
+    bool usesOwnIdentity = false;
 };
 
 namespace {
@@ -90,22 +94,36 @@ CLogStatus writeToFile(int descriptor, std::string_view record) {
     return CLOG_SUCCESS;
 }
 
-CLogStatus sendToSystemLog(CLogData& log, std::string_view record) {
-    const auto attempt = [&] {
-        return log.descriptor >= 0 &&
-               send(log.descriptor, record.data(), record.size(), MSG_NOSIGNAL | MSG_DONTWAIT) >= 0;
-    };
-    if (attempt()) return CLOG_SUCCESS;
-    if (log.descriptor >= 0 && errno == EAGAIN) return CLOG_SYSTEM_ERROR;
-    // The log daemon was started anew, or was not there at first.
+void connectToSystemLog(CLogData& log) {
     if (log.descriptor >= 0) close(log.descriptor);
-    log.descriptor = connectToSocket("/dev/log", SOCK_DGRAM, Deadline::after({}));
-    return attempt() ? CLOG_SUCCESS : CLOG_SYSTEM_ERROR;
+    log.descriptor = connectToSocket(_PATH_LOG, SOCK_DGRAM, Deadline::after({}));
+    log.isStream = log.descriptor < 0 && errno == EPROTOTYPE;
+    if (log.isStream) log.descriptor = connectToSocket(_PATH_LOG, SOCK_STREAM, Deadline::after({}));
+}
+
+bool sendRecord(const CLogData& log, const std::string& record) {
+    // On a stream, a NUL byte ends each record.
+    const size_t size = record.size() + (log.isStream ? 1 : 0);
+    errno = 0;
+    return log.descriptor >= 0 && send(log.descriptor, record.c_str(), size,
+                                       MSG_NOSIGNAL | MSG_DONTWAIT) == static_cast<ssize_t>(size);
+}
+
+CLogStatus sendToSystemLog(CLogData& log, const std::string& record) {
+    if (sendRecord(log, record)) return CLOG_SUCCESS;
+    if (errno == EAGAIN) return CLOG_SYSTEM_ERROR;
+    // The log daemon was started anew, or was not there at first.
+    connectToSystemLog(log);
+    return sendRecord(log, record) ? CLOG_SUCCESS : CLOG_SYSTEM_ERROR;
 }
 
 CLogStatus writeRecord(CLogData& log, CLogLevel level, const char* format, va_list arguments) {
     const auto& [levelName, priority] = entryOf(level);
     const std::string text = formatText(format, arguments);
+    if (log.usesOwnIdentity) {
+        syslog(priority, "%s: %s", levelName, text.c_str());
+        return CLOG_SUCCESS;
+    }
     const std::string process = log.name + "[" + std::to_string(getpid()) + "]";
     if (log.facility < 0)
         return writeToFile(log.descriptor,
@@ -170,6 +188,12 @@ CLogHandle OpenFileLog(std::string_view name, std::string_view path, CLogStatus&
 CLogHandle OpenSysLog(std::string_view name, int facility, CLogStatus& status) {
     CLogHandle log = newLog(name, status);
     if (log) log->facility = facility;
+    return log;
+}
+
+CLogHandle OpenDefaultSysLog(CLogStatus& status) {
+    CLogHandle log = newLog({}, status);
+    if (log) log->usesOwnIdentity = true;
     return log;
 }
 

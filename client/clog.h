@@ -41,6 +41,9 @@ using CLogHandle = std::unique_ptr<CLogData, CLogClose>;
 CLogHandle OpenFileLog(std::string_view name, std::string_view path, CLogStatus& status);
 // `facility` is one of LOG_AUTH and its like.
 CLogHandle OpenSysLog(std::string_view name, int facility, CLogStatus& status);
+// The system log under the name and facility that the process has chosen with `openlog`. Writing to
+// it waits as `syslog` does.
+CLogHandle OpenDefaultSysLog(CLogStatus& status);
 
 // Does nothing for a null handle or a level below the handle's. A system log that is not there or
 // doesn't keep up never holds up the caller; the record is lost then.

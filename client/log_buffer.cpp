@@ -70,12 +70,22 @@ bool read(const MsgHandle& message, Record& record) {
            MsgReadString(message, record.text) == MSG_SUCCESS;
 }
 
+// Most hosts don't have the log file, and most users can't write it. Errors must not vanish there.
+CLogHandle openLogForErrors(const LogBufferSettings& settings) {
+    CLogStatus status;
+    CLogHandle log = OpenSysLog(settings.programName, LOG_AUTH, status);
+    CLogSetLevel(log, std::max(settings.level, CLOG_LEVEL_ERROR));
+    return log;
+}
+
 CLogHandle openEmergencyLog(const LogBufferSettings& settings) {
     const std::string_view destination = settings.logDestination;
     CLogStatus status;
     CLogHandle log;
-    if (destination.starts_with("file "))
+    if (destination.starts_with("file ")) {
         log = OpenFileLog(settings.programName, destination.substr(5), status);
+        if (!log) return openLogForErrors(settings);
+    }
     const auto facility = std::ranges::find(FACILITIES, destination, &Facility::name);
     if (facility != std::end(FACILITIES))
         log = OpenSysLog(settings.programName, facility->number, status);
@@ -98,8 +108,8 @@ void divert(LogBuffer& buffer) {
 
 SessionClientHandle connect(const LogBufferSettings& settings, SessionStatus& status) {
     return SessionConnect(settings.socketPath, settings.msgDefs,
-                          settings.deadline.within(settings.connectTimeout), settings.signSetting,
-                          status);
+                          withinTimeout(settings.deadline, settings.connectTimeout),
+                          settings.signSetting, status);
 }
 
 void sendPending(LogBuffer& buffer) {
@@ -115,8 +125,8 @@ void sendPending(LogBuffer& buffer) {
     }
     append(buffer.pending, {});
     MsgComplete(buffer.pending);
-    SessionSend(buffer.session, buffer.pending, settings.deadline.within(settings.commTimeout),
-                status);
+    SessionSend(buffer.session, buffer.pending,
+                withinTimeout(settings.deadline, settings.commTimeout), status);
     if (status != SESSION_SUCCESS) {
         buffer.session.reset();
         divert(buffer);

@@ -13,7 +13,8 @@
 struct LogBufferSettings {
     std::string programName;
     // "file /absolute/path" of a file that exists, the name of a syslog facility ("auth",
-    // "local0"), or "syslog", which discards the records.
+    // "local0"), or "syslog", which discards the records. When the file can't be opened, errors go
+    // to the system log.
     std::string logDestination;
     CLogLevel level = CLOG_LEVEL_INFO;
     // The daemon: its name for messages, its socket, its message table.

@@ -269,10 +269,14 @@ void CProperties2::trace(int level, const char* operation,
     });
 }
 
+bool CProperties2::KeyOrder::operator()(std::string_view a, std::string_view b) const {
+    const auto folded = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
+    return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
+}
+
 const CProperties2::Property* CProperties2::find(std::string_view name) const {
-    const auto property = std::ranges::find_if(
-        m_properties, [&](const Property& p) { return SafeEqualNoCase(p.name, name); });
-    return property == m_properties.end() ? nullptr : &*property;
+    const auto position = m_positions.find(name);
+    return position == m_positions.end() ? nullptr : &m_properties[position->second];
 }
 
 void CProperties2::put(Property property) {
@@ -281,8 +285,19 @@ void CProperties2::put(Property property) {
         old.value = std::move(property.value);
         old.internalValue = std::move(property.internalValue);
     } else {
+        // In this order, so that no position is left without its property when memory runs out.
         m_properties.push_back(std::move(property));
+        m_positions.emplace(m_properties.back().name, m_properties.size() - 1);
     }
+}
+
+template <class IsUnwanted>
+bool CProperties2::eraseIf(IsUnwanted isUnwanted) {
+    std::erase_if(m_positions, [&](const auto& entry) { return isUnwanted(entry.first); });
+    if (std::erase_if(m_properties, [&](const Property& p) { return isUnwanted(p.name); }) == 0)
+        return false;
+    for (size_t i = 0; i < m_properties.size(); ++i) m_positions[m_properties[i].name] = i;
+    return true;
 }
 
 std::string CProperties2::variable(std::string_view name) const {
@@ -361,6 +376,7 @@ int CProperties2::loadFromFile(const std::string& path) {
     if (error) trace(TRACE_ERROR, "loadFromFile", {"Error in opening config file: ", path, "\n"});
     if (error && error != -ECANCELED) return error;
     m_properties.clear();
+    m_positions.clear();
     const int result = loadFromText(content);
     return error ? error : result;
 }
@@ -526,16 +542,13 @@ int CProperties2::setValueList(std::string_view name, const std::vector<std::str
 }
 
 bool CProperties2::deleteProperty(std::string_view name) {
-    return std::erase_if(m_properties, [&](const Property& property) {
-               return SafeEqualNoCase(property.name, name);
-           }) > 0;
+    return eraseIf([&](std::string_view key) { return SafeEqualNoCase(key, name); });
 }
 
 bool CProperties2::delPropertySet(std::string_view prefix) {
-    return std::erase_if(m_properties, [&](const Property& property) {
-               return SafeEqualNoCase(std::string_view(property.name).substr(0, prefix.size()),
-                                      prefix);
-           }) > 0;
+    return eraseIf([&](std::string_view key) {
+        return SafeEqualNoCase(key.substr(0, prefix.size()), prefix);
+    });
 }
 
 // The line is written as plainly as it can be read back.

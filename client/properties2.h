@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <optional>
 #include <source_location>
 #include <string>
@@ -80,6 +81,13 @@ public:
     int saveProperty(const std::string& path) const;
 
 private:
+    struct KeyOrder {
+        using is_transparent = void;
+        bool operator()(std::string_view a, std::string_view b) const;
+    };
+
+    template <class IsUnwanted>
+    bool eraseIf(IsUnwanted isUnwanted);
     const Property* find(std::string_view name) const;
     void put(Property property);
     Property parseProperty(std::string name, std::optional<std::string_view> text) const;
@@ -94,6 +102,8 @@ private:
 
     // In the order of loading.
     std::vector<Property> m_properties;
+    // Where each key stands in `m_properties`.
+    std::map<std::string, size_t, KeyOrder> m_positions;
     bool m_expandVariables;
     bool m_isLoaded = false;
     int m_traceDescriptor = -1;

@@ -158,6 +158,15 @@ SessionStatus checkHeader(const MsgHeader& header, uint32_t version) {
     return SESSION_SUCCESS;
 }
 
+uint64_t Skein2Hash(std::initializer_list<std::string_view> pieces, std::string_view key,
+                    uint64_t seed) {
+    XXH64_state_t hash;
+    XXH64_reset(&hash, seed);
+    for (const std::string_view piece : pieces) XXH64_update(&hash, piece.data(), piece.size());
+    XXH64_update(&hash, key.data(), key.size());
+    return XXH64_digest(&hash);
+}
+
 uint64_t generateSignatureV5(MsgHeader header, std::string_view payload) {
     header.signature = 0;
     char bytes[MSG_HEADER_ROOM];
@@ -170,12 +179,8 @@ uint64_t generateSignatureV5(MsgHeader header, std::string_view payload) {
     memcpy(key + 12, &header.time, 8);
     for (uint8_t& byte : key) byte ^= SIGNATURE_MASK;
 
-    XXH64_state_t hash;
-    XXH64_reset(&hash, header.sequenceNumber);
-    XXH64_update(&hash, bytes, sizeof bytes);
-    XXH64_update(&hash, payload.data(), payload.size());
-    XXH64_update(&hash, key, sizeof key);
-    return XXH64_digest(&hash);
+    return Skein2Hash({{bytes, sizeof bytes}, payload}, {reinterpret_cast<char*>(key), sizeof key},
+                      header.sequenceNumber);
 }
 
 SessionStatus verifySignatureV5(const MsgHeader& header, std::string_view payload) {

@@ -68,6 +68,9 @@ SessionStatus checkHeader(const MsgHeader& header, uint32_t version);
 constexpr uint32_t SIGNATURE_ADDEND = 0x5DEECE66;
 constexpr uint8_t SIGNATURE_MASK = 0xA7;
 uint64_t generateSignatureV5(MsgHeader header, std::string_view payload);
+// The XXH64 hash of the pieces and then the key, as if they were one run of bytes.
+uint64_t Skein2Hash(std::initializer_list<std::string_view> pieces, std::string_view key,
+                    uint64_t seed);
 // SESSION_ACCESS_DENIED when the header's signature is another one.
 SessionStatus verifySignatureV5(const MsgHeader& header, std::string_view payload);
 

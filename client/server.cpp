@@ -20,6 +20,8 @@ struct SessionServerData {
     // The last request's. A reply takes most of it over.
     MsgHeader header{};
     bool isIdentityKnown = false;
+    // The peer is being challenged, and may send nothing but its answers.
+    bool isAuthenticating = false;
     uid_t user = static_cast<uid_t>(-1);
     gid_t group = static_cast<gid_t>(-1);
 };
@@ -36,8 +38,9 @@ SessionStatus greetVersion5(SessionServerData& session, Deadline deadline) {
         setting = session.signSetting;
         refusal = agreeOnSigning(clientSetting, setting, session.isSigning);
     }
-    return sendNumbers(session.writeDescriptor, deadline, uint32_t{1}, MSG_MAX_PAYLOAD,
-                       SERVER_HELLO_LENGTH, refusal, setting);
+    status = sendNumbers(session.writeDescriptor, deadline, uint32_t{1}, MSG_MAX_PAYLOAD,
+                         SERVER_HELLO_LENGTH, refusal, setting);
+    return refusal == SESSION_SUCCESS ? status : static_cast<SessionStatus>(refusal);
 }
 
 SessionStatus greet(SessionServerData& session, Deadline deadline) {
@@ -163,9 +166,15 @@ MsgHandle SessionRecv(const SessionServerHandle& session, Deadline deadline,
     uint16_t type;
     if (request && !session->isIdentityKnown && MsgReadMsgType(request, type) == MSG_SUCCESS &&
         MsgTableGetAuthRequired(session->table, type)) {
+        if (session->isAuthenticating) {
+            status = SESSION_PROCESS_AUTH_FAILED;
+            return nullptr;
+        }
         // Asking the peer may take messages of its own, and the reply needs this request's header.
         const MsgHeader header = session->header;
+        session->isAuthenticating = true;
         status = authenticate(session, deadline);
+        session->isAuthenticating = false;
         session->header = header;
     }
     return status == SESSION_SUCCESS ? std::move(request) : nullptr;

@@ -57,6 +57,12 @@ enum Skein2MsgSignSetting : uint16_t {
 // "required" and "allowed" in any case; every other text is disabled.
 Skein2MsgSignSetting SignStringToSignSetting(std::string_view text);
 
+// `deadline`, or the end of the configured `timeout` when that comes first. A time-out of 0 sets no
+// limit of its own.
+inline Deadline withinTimeout(Deadline deadline, std::chrono::seconds timeout) {
+    return timeout.count() == 0 ? deadline : deadline.within(timeout);
+}
+
 struct SessionClientData;
 struct SessionClientClose {
     void operator()(SessionClientData* session) const;

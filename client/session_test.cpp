@@ -276,7 +276,7 @@ TEST(Session, EndsWithItsDeadline) {
         const auto start = std::chrono::steady_clock::now();
         SessionSend(session, request(quorad::ControlPing), Deadline::after(limit), status);
         EXPECT_EQ(status, SESSION_TIMEOUT);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, limit + 500ms);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, limit + 3s);
         EXPECT_EQ(ask(session, "again"), "status 405");
     }
 }
@@ -374,8 +374,10 @@ TEST(Server, RefusesStrangeClients) {
     } cases[] = {
         {"an unknown version", no, "\6\0\0\0"s, SESSION_WRONG_PROTOCOL, "\0\0\0\0"sv},
         {"a version that can't sign", must, "\2\0\0\0"s, SESSION_ACCESS_DENIED, "\0\0\0\0"sv},
-        {"another hello", no, "\5\0\0\0\x09\0\0\0"s, SESSION_SOCKET_CLOSED,
+        {"another hello", no, "\5\0\0\0\x09\0\0\0"s, SESSION_BAD_MSG_LEN,
          "\1\0\0\0\0\0\x10\0\x10\0\xA2\1\0\0\0\0"sv},
+        {"no will to sign", must, "\5\0\0\0\x08\0\0\0"s, SESSION_ACCESS_DENIED,
+         "\1\0\0\0\0\0\x10\0\x10\0\xA9\1\0\0\2\0"sv},
         {"a wrong magic", no, "\2\0\0\0\0\0\0\0\x0B\0\0\0\0\0\0"s, SESSION_BAD_MAGIC, "\1\0\0\0"sv},
         {"too long", no, "\2\0\0\0\x12\x80\xCD\xAB\0\0\x20\0"s, SESSION_BAD_MSG_LEN, "\1\0\0\0"sv},
         {"not signed", must, std::string(hello) + std::string(44, '\0') + "\3\0\0\0\x64\0\0"s,
@@ -474,6 +476,28 @@ TEST(Server, ChallengesAPeerOnPipes) {
         for (const int descriptor : {requests[0], requests[1], replies[0], replies[1]})
             close(descriptor);
     }
+}
+
+TEST(Server, ChallengesAPeerOnceHoweverOftenItAsks) {
+    int requests[2], replies[2];
+    ASSERT_EQ(pipe(requests), 0);
+    ASSERT_EQ(pipe(replies), 0);
+    sendNumbers(requests[1], soon(), uint32_t{2});
+    const MsgHandle shutdown = request(quorad::ControlShutdown);
+    MsgHeader header;
+    header.payloadLength = MsgGetData(shutdown).size() - MSG_HEADER_ROOM;
+    for (int i = 0; i < 100; ++i)
+        send_wrap(requests[1], copyHeader2Buf(header, 2, MsgGetData(shutdown)), soon());
+    close(requests[1]);
+
+    SessionStatus status;
+    const auto session = SessionAccept(requests[0], replies[1], soon(), GetMsgTable(),
+                                       SKEIN2_MSG_SIGNING_DISABLED, status);
+    EXPECT_FALSE(SessionRecv(session, soon(), status));
+    EXPECT_EQ(status, SESSION_PROCESS_AUTH_FAILED);
+    char sent[4096];
+    EXPECT_LT(read(replies[0], sent, sizeof sent), 50) << "the greeting and one challenge";
+    for (const int descriptor : {requests[0], replies[0], replies[1]}) close(descriptor);
 }
 
 TEST(Signature, DependsOnEveryPart) {

@@ -31,6 +31,7 @@ void noteFailure(Notes& notes, CLogLevel level, const char* what, int error) {
     };
     for (const auto& reason : REASONS)
         if (error == reason.error) return notes.add(level, UNIT, __func__, reason.text, what);
+    if (error == -EIO) notes.add(level, UNIT, __func__, "Error in parsing %s.", what);
     notes.add(level, UNIT, __func__,
               "Error in parsing %s. Parameter value may not be expected. (error=%d)", what, error);
 }
@@ -54,11 +55,15 @@ public:
         return items;
     }
 
-    UserList users(const char* key, std::string_view otherwise) {
+    UserList users(const char* key, const char* otherwise) {
         const AuditLevel standard = overrideLevel();
-        UserList users{key, {}};
-        for (const std::string& entry : list(key, otherwise))
+        UserList users{key, otherwise, {}};
+        for (const std::string& entry : list(key, otherwise)) {
+            if (entry == "not_set")
+                m_notes.add(CLOG_LEVEL_DEBUG, UNIT, __func__,
+                            "WARNING: bad record read from %s list: %s\n", key, entry.c_str());
             users.entries.push_back(parseUserProperty(entry, standard, m_notes));
+        }
         return users;
     }
 

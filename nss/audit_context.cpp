@@ -12,7 +12,11 @@ void InitAuditLevelContext(AuditContext& context, const AuditConfiguration& conf
     context.deadline = Deadline::after(LOOKUP_TIMEOUT);
     context.isDockerContainer = configuration.isDockerContainer;
     InitClientContext(context, configuration.logDestination, configuration.logLevel);
-    StartSkein2Logging(context);
+}
+
+AuditContext::~AuditContext() {
+    session.reset();
+    StartSkein2Logging(*this);
 }
 
 void logNotes(const AuditContext& context) {

@@ -8,6 +8,10 @@
 constexpr std::chrono::seconds LOOKUP_TIMEOUT{60};
 
 struct AuditContext : ClientContext {
+    // Sends the log records. They wait until the look-up is over, so that the log's connection
+    // takes neither the last free descriptor nor the time that the look-up needs.
+    ~AuditContext();
+
     const AuditConfiguration* configuration = nullptr;
 };
 

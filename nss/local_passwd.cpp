@@ -1,6 +1,7 @@
 #include "nss/local_passwd.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "client/config_file.h"
 #include "safe/secure_open.h"
@@ -8,9 +9,11 @@
 namespace {
 
 template <class IsWanted>
-std::optional<UserProfile> findUser(IsWanted isWanted) {
+std::optional<UserProfile> findUser(int& error, IsWanted isWanted) {
     std::string content;
-    if (readFile("/etc/passwd", ALLOW_ANY, content) != SECURE_OPEN_OK) return std::nullopt;
+    const int result = readFile("/etc/passwd", ALLOW_ANY, content);
+    error = result == SECURE_OPEN_OK || result == SECURE_OPEN_MISSING ? ENOENT : EIO;
+    if (result != SECURE_OPEN_OK) return std::nullopt;
     for (std::string_view rest = content; !rest.empty();) {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
@@ -43,10 +46,10 @@ std::optional<UserProfile> getnext(std::string_view line) {
     return user;
 }
 
-std::optional<UserProfile> CallFrmFileGetpwnam_r(std::string_view name) {
-    return findUser([&](const UserProfile& user) { return user.name == name; });
+std::optional<UserProfile> CallFrmFileGetpwnam_r(std::string_view name, int& error) {
+    return findUser(error, [&](const UserProfile& user) { return user.name == name; });
 }
 
-std::optional<UserProfile> CallFrmFileGetpwuid_r(uid_t uid) {
-    return findUser([&](const UserProfile& user) { return user.uid == uid; });
+std::optional<UserProfile> CallFrmFileGetpwuid_r(uid_t uid, int& error) {
+    return findUser(error, [&](const UserProfile& user) { return user.uid == uid; });
 }

@@ -6,9 +6,10 @@
 
 #include "nss/user_profile.h"
 
-// Nothing when /etc/passwd has no such user, or can't be read.
-std::optional<UserProfile> CallFrmFileGetpwnam_r(std::string_view name);
-std::optional<UserProfile> CallFrmFileGetpwuid_r(uid_t uid);
+// Look a user up in /etc/passwd. Without a user, `error` is ENOENT when the file has no such user,
+// and another errno value when it can't be read.
+std::optional<UserProfile> CallFrmFileGetpwnam_r(std::string_view name, int& error);
+std::optional<UserProfile> CallFrmFileGetpwuid_r(uid_t uid, int& error);
 
 // Reads one line. Nothing for comments, malformed ones, and those that begin with "+" or "-", which
 // name no user.

@@ -23,6 +23,8 @@ std::string noLoginShell(const AuditContext& context) {
         shell = PREFIX "/bin/vxq_emergency_sh";
     else
         shell = agent.getPropertyWithDefault("nss.shell.nologin", STANDARD);
+    // Login programs take an empty shell for /bin/sh.
+    if (shell.empty()) shell = STANDARD;
     SX_DEBUG("sx nss: replace with no login shell %s.", shell.c_str());
     return shell;
 }

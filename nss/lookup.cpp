@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <cstring>
 
 #include "nss/audit_decision.h"
 #include "nss/file_exists.h"
@@ -43,15 +44,24 @@ struct Found {
     Sxd sxd;
 };
 
+void traceProfile(const AuditContext& context, const UserProfile& user) {
+    SX_TRACE(
+        "sx nss: pw_name: %s pw_passwd: (hidden), pw_uid: %u, pw_gid: %u, pw_gecos: %s, pw_dir: "
+        "%s, pw_shell: %s",
+        user.name.c_str(), user.uid, user.gid, user.gecos.c_str(), user.homeDirectory.c_str(),
+        user.shell.c_str());
+}
+
 std::optional<UserProfile> getUserProfileFromLocal(QueryType type, NssLookupRequest& request) {
     const AuditContext& context = *request.context;
-    auto user = type == QueryType::byName ? CallFrmFileGetpwnam_r(request.name)
-                                          : CallFrmFileGetpwuid_r(request.uid);
+    auto user = type == QueryType::byName ? CallFrmFileGetpwnam_r(request.name, request.error)
+                                          : CallFrmFileGetpwuid_r(request.uid, request.error);
     const char* outcome = user ? "found in /etc/passwd" : "not found in /etc/passwd!";
     if (type == QueryType::byName)
         SX_DEBUG("sx nss: local user %s %s", request.name, outcome);
     else
         SX_DEBUG("sx nss: local UID %ld %s", static_cast<long>(request.uid), outcome);
+    if (user) traceProfile(context, *user);
     return user;
 }
 
@@ -90,6 +100,22 @@ int querySxd(QueryType type, const NssLookupRequest& request, std::string_view n
     return 0;
 }
 
+// However a query fails, the daemon counts as absent. "No such user" would leave the user to the
+// next source, which doesn't audit.
+Found afterFailedQuery(QueryType type, NssLookupRequest& request, int failure) {
+    const AuditContext& context = *request.context;
+    const bool isTimeout = failure == SESSION_TIMEOUT || failure == SESSION_CONNECT_TIMEOUT;
+    SX_DEBUG("sx nss: Query sxd fail: %d", failure);
+    if (isTimeout)
+        SX_DEBUG("sx nss: timeout getting user profile from sxd, will try local");
+    else
+        SX_DEBUG("sx nss: can't establish session to sxd to get user profile, will try local");
+    auto user = getUserProfileFromLocal(type, request);
+    // That the user isn't local doesn't say that the daemon knows no such user.
+    if (!user) request.error = isTimeout ? ETIME : EIO;
+    return {std::move(user), Sxd::absent};
+}
+
 Found getUserProfileFromSxd(QueryType type, NssLookupRequest& request) {
     AuditContext& context = *request.context;
     std::string name = type == QueryType::byName ? request.name : "";
@@ -100,6 +126,7 @@ Found getUserProfileFromSxd(QueryType type, NssLookupRequest& request) {
     if (type == QueryType::byName && IsOverrideEnabled(context)) {
         if (!AppendAtLocalhostIfNotAtLocalHost(name)) {
             SX_DEBUG("sx nss: Buffer size not enough to add %s to %s.", "@localhost", request.name);
+            SX_DEBUG("sx nss: sxd fail to return user profile: %s", strerror(ENOBUFS));
             request.error = ENOBUFS;
             return {std::nullopt, Sxd::present};
         }
@@ -109,22 +136,26 @@ Found getUserProfileFromSxd(QueryType type, NssLookupRequest& request) {
     OpenSKEIN2Session(context);
     std::optional<UserProfile> user;
     const int failure = querySxd(type, request, name, user);
-    if (failure == 0) {
-        SX_TRACE("sx nss: Query sxd success: %s", user ? "Found" : "Not Found");
-        return {std::move(user), Sxd::present};
-    }
-    SX_DEBUG("sx nss: Query sxd fail: %d", failure);
-    if (failure == SESSION_TIMEOUT || failure == SESSION_CONNECT_TIMEOUT)
-        SX_DEBUG("sx nss: timeout getting user profile from sxd, will try local");
-    else if (failure == SESSION_BAD_HANDLE)
-        SX_DEBUG("sx nss: can't establish session to sxd to get user profile, will try local");
+    // The caller may have left us one descriptor, and the rest of the look-up opens files.
+    context.session.reset();
+    if (failure != 0) return afterFailedQuery(type, request, failure);
+    SX_TRACE("sx nss: Query sxd success: %s", user ? "Found" : "Not Found");
+    if (user)
+        traceProfile(context, *user);
     else
-        return {std::nullopt, Sxd::present};
-    return {getUserProfileFromLocal(type, request), Sxd::absent};
+        SX_DEBUG("sx nss: sxd fail to return user profile: %s", "not found");
+    request.error = ENOENT;
+    return {std::move(user), Sxd::present};
 }
 
 Found getUserProfile(QueryType type, NssLookupRequest& request) {
     const AuditContext& context = *request.context;
+    if (type == QueryType::byName)
+        SX_DEBUG("sx nss: getting user profile for user %s localonly=%d", request.name,
+                 request.isLocalOnly);
+    else
+        SX_DEBUG("sx nss: getting user profile for UID %ld localonly=%d",
+                 static_cast<long>(request.uid), request.isLocalOnly);
     const bool isNonBlocking = type == QueryType::byName
                                    ? VSXIsNonBlockingUser(context, request.name)
                                    : VSXIsNonBlockingUID(context, request.uid);
@@ -160,7 +191,8 @@ int effectiveAuditLevel(const AuditContext& context, const std::string& user, Sx
 void logResult(const NssLookupRequest& request, const UserProfile& user) {
     const AuditContext& context = *request.context;
     const passwd* result = request.result;
-    if (!result) return;
+    // A line in the caller's buffer is logged where it is made, with the password masked.
+    if (!result || request.parse) return;
     SX_DEBUG(
         "sx nss: %s Result -- pw_name: %s, pw_passwd: (hidden), pw_uid: %u, pw_gid: %u, "
         "pw_gecos: %s, pw_dir: %s, pw_shell: %s",
@@ -176,7 +208,12 @@ nss_status answer(QueryType type, NssLookupRequest& request) {
         return NSS_STATUS_NOTFOUND;
     }
     const auto [user, sxd] = getUserProfile(type, request);
-    if (!user) return request.error == ENOENT ? NSS_STATUS_NOTFOUND : NSS_STATUS_UNAVAIL;
+    if (!user) {
+        const nss_status status =
+            request.error == ENOENT ? NSS_STATUS_NOTFOUND : NSS_STATUS_UNAVAIL;
+        SX_DEBUG("sx nss: can't get user profile from local/sxd: %d(%d)", status, request.error);
+        return status;
+    }
 
     const int level = effectiveAuditLevel(context, user->name, sxd);
     const LoginShell shell = replaceUserShell(context, *user, level, sxd);

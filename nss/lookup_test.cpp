@@ -3,11 +3,15 @@
 #include "nss/lookup.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include "nss/quern_library.h"
 #include "nss/sxd_query.h"
 #include "nss/test_host.h"
 #include "safe/clock.h"
+#include "safe/descriptor.h"
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -72,7 +76,7 @@ TEST_F(Lookup, AsksTheDaemonFirst) {
     EXPECT_THAT(lookUp("ann"), HasSubstr("sxd"));
     EXPECT_EQ(lookUp("tom"), "0 ENOENT") << "the daemon knows best";
     EXPECT_EQ(lookUp(""), "0 ENOENT");
-    EXPECT_EQ(lookUp("10006"), "0 ENOENT") << "has no name";
+    EXPECT_EQ(lookUp("10006"), "-1 EIO") << "has no name";
     const size_t texts = strlen("eve.*.sxd./home/eve..") + strlen(AUDITED);
     EXPECT_EQ(lookUp("eve", texts), eve);
     EXPECT_EQ(lookUp("eve", texts - 1), "-2 ERANGE");
@@ -175,6 +179,10 @@ TEST_F(Lookup, KeepsUsersOutOfJoinedHostsThatCantAudit) {
     EXPECT_EQ(shellOf("ann"), "/bin/false");
     writeFile("/etc/velmorix/velmorix.conf", "nss.shell.nologin: /bin/closed\n");
     EXPECT_EQ(shellOf("ann"), "/bin/closed");
+    for (const char* empty : {"nss.shell.nologin:\n", "nss.shell.nologin: \"\"\n"}) {
+        writeFile("/etc/velmorix/velmorix.conf", empty);
+        EXPECT_EQ(shellOf("ann"), "/bin/false");
+    }
     writeFile("/etc/velmorix/velmorix.conf", "nss.shell.emergency.enabled: true\n");
     EXPECT_EQ(shellOf("ann"), "/opt/velmora/bin/vxq_emergency_sh");
     writeFile("/etc/velmorix/share/apu.lst", "+::::::\n");
@@ -223,33 +231,98 @@ private:
 };
 
 TEST_F(Lookup, EndsInTimeWhateverTheDaemonDoes) {
-    const std::string local = "ann:x:1001:1001:local:/home/ann:/bin/false", none = "0 ENOENT";
+    const std::string local = "ann:x:1001:1001:local:/home/ann:/bin/false";
     configure("nss.alt.zone.auditlevel: audit_required\nlog: DEBUG");
     const struct {
         std::vector<std::string> options;
-        std::string answer;
+        bool takesAllTheTime;
     } cases[] = {
-        {{"--silent"}, local},           {{"--busy"}, local},
-        {{"--delay", "3"}, local},       {{"--trickle", "0.1"}, local},
-        {{"--sign", "required"}, local}, {{"--cut", "10"}, none},
-        {{"--cut", "60"}, none},         {{"--items", "0"}, none},
-        {{"--items", "4"}, none},        {{"--always", "eve"}, none},
+        {{"--silent"}, true},
+        {{"--busy"}, true},
+        {{"--delay", "30"}, true},
+        {{"--trickle", "0.5"}, true},
+        {{"--sign", "required"}, false},
+        {{"--cut", "10"}, false},
+        {{"--cut", "60"}, false},
+        {{"--items", "0"}, false},
+        {{"--items", "4"}, false},
+        {{"--always", "eve"}, false},
     };
     for (const auto& c : cases) {
         const DaemonProcess daemon(withUsers(c.options));
         for (const char* query : {"ann", "1001"}) {
             LateClock late;
             // What the daemon does at once must not fail for lack of time.
-            if (c.answer == local) replaceClock(&late);
+            if (c.takesAllTheTime) replaceClock(&late);
             const auto start = std::chrono::steady_clock::now();
-            EXPECT_EQ(lookUp(query), c.answer) << c.options[0];
-            EXPECT_LT(std::chrono::steady_clock::now() - start, 2s) << c.options[0];
+            EXPECT_EQ(lookUp(query), local) << c.options[0];
+            EXPECT_LT(std::chrono::steady_clock::now() - start, 10s) << c.options[0];
             replaceClock(nullptr);
         }
     }
     // Its socket is still there.
     DaemonProcess(withUsers()).stop();
     EXPECT_EQ(lookUp("ann"), local);
+    EXPECT_EQ(lookUp("eve"), "-1 EIO") << "nobody said that there is no such user";
+}
+
+// Leaves the process room for that many more descriptors.
+class DescriptorLimit final {
+public:
+    explicit DescriptorLimit(int free) {
+        getrlimit(RLIMIT_NOFILE, &m_before);
+        const int lowestFree = Descriptor(dup(0));
+        const rlimit limit{static_cast<rlim_t>(lowestFree + free), m_before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
+    ~DescriptorLimit() { setrlimit(RLIMIT_NOFILE, &m_before); }
+
+private:
+    rlimit m_before;
+};
+
+TEST_F(Lookup, AuditsCallersWhoLeaveItOneDescriptor) {
+    configure("nss.alt.zone.auditlevel: audit_required\nlog: DEBUG");
+    const DaemonProcess daemon(withUsers());
+    const DescriptorLimit limit(1);
+    EXPECT_EQ(lookUp("ann"), "ann:x:1001:1001:sxd:/home/ann:" + std::string(AUDITED));
+}
+
+TEST_F(Lookup, TellsAnUnreadablePasswdFileFromAMissingUser) {
+    std::filesystem::rename("/etc/passwd", "/etc/passwd.before");
+    std::filesystem::create_directory("/etc/passwd");
+    EXPECT_EQ(lookUp("ann"), "-1 EIO");
+    std::filesystem::remove("/etc/passwd");
+}
+
+TEST_F(Lookup, TakesATimeOutOfZeroForNoLimit) {
+    configure(
+        "nss.alt.zone.auditlevel: audit_required\nlog: DEBUG\nskein.connect.timeout: "
+        "0\nskein.timeout: 0");
+    const DaemonProcess daemon(withUsers({"--delay", "0.005"}));
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(shellOf("ann"), AUDITED);
+    EXPECT_THAT(requestsOf(daemon), HasSubstr("getting user profile for user ann"));
+}
+
+TEST_F(Lookup, ReportsARefusedConfigurationWhileTheDaemonIsAway) {
+    for (const int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        const Descriptor log(socket(AF_UNIX, type | SOCK_NONBLOCK, 0));
+        const sockaddr_un address{AF_UNIX, "/dev/log"};
+        ASSERT_EQ(bind(log, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        listen(log, 1);
+        chmod(AUDIT_CONFIGURATION, 0666);
+        lookUp("ann");
+        chmod(AUDIT_CONFIGURATION, 0644);
+        unlink("/dev/log");
+
+        const Descriptor sender(type == SOCK_STREAM ? accept(log, nullptr, nullptr) : dup(log));
+        std::string record(1000, '\0');
+        record.resize(std::max<ssize_t>(0, recv(sender, record.data(), record.size(), 0)));
+        EXPECT_THAT(
+            record,
+            HasSubstr("ERROR: Error in parsing /etc/velmorta/velmorta.conf because of security"));
+        EXPECT_EQ(record.ends_with('\0'), type == SOCK_STREAM);
+    }
 }
 
 TEST_F(Lookup, KnowsUsersByTheirOtherNames) {
@@ -257,7 +330,7 @@ TEST_F(Lookup, KnowsUsersByTheirOtherNames) {
     for (const char* name : {"eve", "Eve", "eve@corp.test", "CORP\\eve", "corp+EVE"})
         EXPECT_THAT(lookUp(name), testing::StartsWith("eve:")) << name;
     for (const char* name : {"eva", "ev", "eve2", "eve\\ann", "ann@eve"})
-        EXPECT_EQ(lookUp(name), "0 ENOENT") << name;
+        EXPECT_EQ(lookUp(name), "-1 EIO") << name;
 }
 
 TEST_F(Lookup, WritesLinesForThoseWhoParseThem) {

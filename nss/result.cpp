@@ -81,6 +81,11 @@ nss_status copyLine(NssLookupRequest& request, const UserProfile& user, const st
     }
     SX_TRACE("sx nss: Result%s: %s returnlen=%zu", request.parse ? " (NSS2)" : "", shown.c_str(),
              length);
+    if (!request.result)
+        SX_DEBUG("sx nss: Result is NULL, buffer: %s", shown.c_str());
+    else
+        SX_DEBUG("sx nss: %s Result NSS2 -- buffer[%zu]: %s", user.isLocal ? "local" : "sxd",
+                 length, shown.c_str());
     request.returnedLength = length;
     request.error = 0;
     return NSS_STATUS_SUCCESS;

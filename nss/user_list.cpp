@@ -46,8 +46,10 @@ UserProperty parseUserProperty(std::string_view entry, AuditLevel standard, Note
     fields.resize(4);
     UserProperty user{{}, parseId(fields[0]), VSXStringToAuditLevel(fields[1]).value_or(standard)};
     if (!user.uid) user.name = fields[0];
-    if (count > 2) user.uid = parseId(fields[2]);
-    if (count > 4 || (count > 2 && !user.uid))
+    // A colon at the end of the entry begins no further field.
+    const bool hasUidField = count > 3 || !fields[2].empty();
+    if (hasUidField) user.uid = parseId(fields[2]);
+    if (count > 4 || (hasUidField && !user.uid))
         notes.add(CLOG_LEVEL_DEBUG, UNIT, __func__, "WARN: invalid list entry format>>> %.*s",
                   static_cast<int>(entry.size()), entry.data());
     notes.add(CLOG_LEVEL_TRACE, UNIT, __func__, "parsed user property: <%s>:%s:%ld:%d",

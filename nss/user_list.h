@@ -20,8 +20,9 @@ struct UserProperty {
 };
 
 struct UserList {
-    // The configuration's key for it.
+    // The configuration's key for it, and that key's default.
     const char* name = "";
+    const char* standard = "";
     std::vector<UserProperty> entries;
 
     // The first entry of the user; null when there is none.

@@ -19,6 +19,7 @@ TEST(UserList, ReadsEntries) {
         {"ann: : 1005", "ann", 1005, audit_required},
         {"ann:nonsense:nonsense:x:y", "ann", {}, audit_required},
         {"1007:use_sysrights", "", 1007, use_sysrights},
+        {"1001:no_audit:", "", 1001, no_audit},
         {"4ever:1", "4ever", {}, no_audit},
         {"ann:2", "ann", {}, audit_required},
         {"", "", {}, audit_required},

@@ -38,8 +38,8 @@ bool refreshDirectoryObject(int type, std::string_view name) {
         return false;
     }
     SessionStatus sent;
-    const MsgHandle reply =
-        SessionSend(context.session, request, Deadline::after(context.commTimeout), sent);
+    const MsgHandle reply = SessionSend(context.session, request,
+                                        withinTimeout(context.deadline, context.commTimeout), sent);
     if (sent != SESSION_SUCCESS) {
         LOG("Failed to send message: %s, MsgType: %d.", SessionErr2Str(sent),
             quorad::ZoneRefreshObject);
