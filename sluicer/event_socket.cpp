@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <iterator>
+#include <thread>
 
 #include "safe/unix_socket.h"
 #include "safe/wait.h"
@@ -29,17 +30,18 @@ bool EventSocket::connect() {
         m_descriptor =
             connectToSocket("/var/velmorta/event", SOCK_STREAM, m_ending.limit().within(1s));
     } while (!isConnected() && errno == EAGAIN && !m_ending.limit().hasPassed());
-    if (isConnected()) {
-        CLogWrite(m_log, CLOG_LEVEL_INFO, "Connected to Sentrel daemon.");
-        m_silence = Deadline::after({});
-        return true;
-    }
-    const int error = errno;
-    if (mayReportLoss())
-        CLogWrite(m_log, CLOG_LEVEL_INFO,
-                  "Cannot connect to Sentrel daemon. Try again later. (error=%d: %s)", error,
-                  strerror(error));
-    return false;
+    if (!isConnected()) return false;
+    CLogWrite(m_log, CLOG_LEVEL_INFO, "Connected to Sentrel daemon.");
+    m_silence = Deadline::after({});
+    return true;
+}
+
+// Pauses before the next try. False when the daemon has been away for too long.
+bool EventSocket::waitForReturn() {
+    if (m_patience.isNever()) m_patience = Deadline::after(1s);
+    if (m_patience.hasPassed() || m_ending.limit().hasPassed()) return false;
+    std::this_thread::sleep_for(10ms);
+    return true;
 }
 
 size_t EventSocket::send(std::span<const std::string_view> records) {
@@ -73,16 +75,25 @@ size_t EventSocket::write(std::span<const std::string_view> records) {
     size_t written = 0;
     while (written < records.size()) {
         const bool isNew = !isConnected();
-        if (isNew && !connect()) break;
+        if (isNew && !connect()) {
+            const int error = errno;
+            if (waitForReturn()) continue;
+            if (mayReportLoss())
+                CLogWrite(m_log, CLOG_LEVEL_INFO,
+                          "Cannot connect to Sentrel daemon. Try again later. (error=%d: %s)",
+                          error, strerror(error));
+            break;
+        }
         const size_t sent = send(records.subspan(written));
         written += sent;
+        if (sent > 0) m_patience = Deadline::never();
         if (written == records.size()) break;
 
         // That the daemon closed a connection only shows now, and it may be back already. What it
         // got of the next record went with the connection.
         const int error = errno;
         disconnect();
-        if (!isNew || sent > 0) continue;
+        if (!isNew || sent > 0 || waitForReturn()) continue;
         if (mayReportLoss())
             CLogWrite(m_log, CLOG_LEVEL_ERROR,
                       "Event lost due to error when writing to Sentrel daemon, err = %d(%s). "

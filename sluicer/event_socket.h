@@ -36,7 +36,8 @@ public:
     ~EventSocket() { disconnect(); }
 
     // Returns how many of the records, from the first on, went whole to a daemon that was there.
-    // Why not all, the log tells once a minute.
+    // When the daemon is first missed, this waits a second for its return; after that, records are
+    // dropped at once until it is back. Why not all were written, the log tells once a minute.
     size_t write(std::span<const std::string_view> records);
 
     bool isConnected() const { return m_descriptor >= 0; }
@@ -45,11 +46,14 @@ public:
 private:
     bool connect();
     size_t send(std::span<const std::string_view> records);
+    bool waitForReturn();
     bool mayReportLoss();
 
     const CLogHandle& m_log;
     Ending& m_ending;
     int m_descriptor = -1;
-    // The next loss is told from here on.
+    // Until when records wait for a daemon that is away; never while it takes records.
+    Deadline m_patience = Deadline::never();
+    // Dropped records are not logged before this time.
     Deadline m_silence = Deadline::after({});
 };

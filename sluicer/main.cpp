@@ -4,6 +4,7 @@
 //   SIGTERM, SIGCHLD  end        SIGUSR1  log the counters
 //   SIGHUP            reconnect  SIGUSR2  read the log level again
 
+#include <sys/ioctl.h>
 #include <syslog.h>
 #include <unistd.h>
 
@@ -64,11 +65,15 @@ class Dispatcher final {
 public:
     // Returns when it was told to stop or there is no more input.
     void run();
+    // Counts the records that `run` did not get to, and logs how many the end has cost.
+    void reportLeftBehind();
 
 private:
     // As much as a pipe holds.
     static constexpr size_t MAX_BLOCKS = 7;
 
+    void hangUpIfAsked();
+    void logCounters() const;
     bool receive();
     bool isValid(const Header& header);
     void forward(std::span<const std::string_view> records);
@@ -80,16 +85,13 @@ private:
     unsigned long m_received = 0;
     unsigned long m_bad = 0;
     unsigned long m_dropped = 0;
+    unsigned long m_droppedWhileEnding = 0;
 };
 
 void Dispatcher::run() {
     while (!ending.limit().hasPassed()) {
         if (wantsLogLevel.exchange(false)) setupLogs();
-        if (isHangingUp.exchange(false) && m_daemon.isConnected()) {
-            CLogWrite(theLog, CLOG_LEVEL_INFO,
-                      "Got SIGHUP, will disconnect then reconnect to sxd socket.");
-            m_daemon.disconnect();
-        }
+        hangUpIfAsked();
         // What the dispatcher wrote before it ended us still goes through.
         const bool hasAll = ending.isRequested() && m_filled == 0;
         const int ready = waitFor(STDIN_FILENO, POLLIN, ending.limit().within(hasAll ? 0s : 1s));
@@ -101,12 +103,33 @@ void Dispatcher::run() {
             return;
         }
         if (ready == 0 && hasAll) return;
-        if (ready == 0 && wantsCounters.exchange(false))
-            CLogWrite(theLog, CLOG_LEVEL_INFO,
-                      "Events received: %lu.  Bad events: %lu. Events dropped: %lu", m_received,
-                      m_bad, m_dropped);
+        if (ready == 0 && wantsCounters.exchange(false)) logCounters();
         if (ready > 0 && !receive()) return;
     }
+}
+
+void Dispatcher::hangUpIfAsked() {
+    if (!isHangingUp.exchange(false) || !m_daemon.isConnected()) return;
+    CLogWrite(theLog, CLOG_LEVEL_INFO, "Got SIGHUP, will disconnect then reconnect to sxd socket.");
+    m_daemon.disconnect();
+}
+
+void Dispatcher::logCounters() const {
+    CLogWrite(theLog, CLOG_LEVEL_INFO,
+              "Events received: %lu.  Bad events: %lu. Events dropped: %lu", m_received, m_bad,
+              m_dropped);
+}
+
+void Dispatcher::reportLeftBehind() {
+    int waiting = 0;
+    ioctl(STDIN_FILENO, FIONREAD, &waiting);
+    const unsigned long unread = (m_filled + waiting + BLOCK_LENGTH - 1) / BLOCK_LENGTH;
+    m_received += unread;
+    m_dropped += unread;
+    if (unread + m_droppedWhileEnding == 0) return;
+    CLogWrite(theLog, CLOG_LEVEL_WARNING, "%lu events could not be passed on before the end.",
+              unread + m_droppedWhileEnding);
+    logCounters();
 }
 
 // Takes what there is, which may end inside a block.
@@ -169,9 +192,12 @@ void Dispatcher::forward(std::span<const std::string_view> records) {
                   m_lastRead, header.version, header.length, header.type, header.size, header.size,
                   record.data() + sizeof header);
     }
+    // The signal may have come during the wait for these records.
+    hangUpIfAsked();
     const size_t written = m_daemon.write(records);
     m_received += records.size();
     m_dropped += records.size() - written;
+    if (ending.isRequested()) m_droppedWhileEnding += records.size() - written;
     for (const std::string_view record : records.first(written)) {
         const Header header = headerOf(record.data());
         CLogWrite(theLog, CLOG_LEVEL_TRACE,
@@ -213,6 +239,7 @@ int main() {
 
     static Dispatcher dispatcher;
     dispatcher.run();
+    dispatcher.reportLeftBehind();
     CLogWrite(theLog, CLOG_LEVEL_INFO, "Velmorta Event Dispatcher exiting...");
     return 0;
 }

@@ -4,6 +4,7 @@
 import os
 import random
 import re
+import select
 import shutil
 import signal
 import socket
@@ -212,6 +213,30 @@ class SluicerTest(unittest.TestCase):
         self.assertEqual(daemon.stop(), [record(1), record(2)])
         self.assertEqual(daemon.connections, 2)
 
+    def test_daemon_that_is_away_for_a_moment(self):
+        # The clock of sluicer crawls, so that the moment is short for it on any machine.
+        self.start(LD_PRELOAD="/usr/$LIB/faketime/libfaketime.so.1", FAKETIME="+0 x0.1")
+        for first in (0, 5):
+            sent = [record(number) for number in range(first, first + 5)]
+            for each in sent:
+                self.input.write(block(each))
+            time.sleep(0.3)
+            daemon = Daemon()
+            daemon.wait_for(5)
+            self.assertEqual(daemon.open, sent)
+            daemon.connection.shutdown(socket.SHUT_RDWR)
+            daemon.stop()
+
+    def test_hang_up_while_idle(self):
+        daemon = Daemon()
+        self.start()
+        for number in range(3):
+            self.input.write(block(record(number)))
+            daemon.wait_for(number + 1)
+            self.assertEqual(daemon.connections, number + 1)
+            time.sleep(0.05)
+            self.sluicer.send_signal(signal.SIGHUP)
+
     def test_strange_records(self):
         daemon = Daemon()
         self.start()
@@ -249,13 +274,20 @@ class SluicerTest(unittest.TestCase):
         self.addCleanup(listener.close)
         self.start()
         os.set_blocking(self.input.fileno(), False)
-        last, rest = time.monotonic(), b""
+        last, rest, begun = time.monotonic(), b"", 0
         while time.monotonic() < last + 0.3:
             rest = rest or block(record(1))
             if written := self.input.write(rest):
+                begun += len(rest) == 16 + ROOM
                 last, rest = time.monotonic(), rest[written:]
         self.sluicer.terminate()
         self.assertEqual(self.sluicer.wait(10), 0)
+        arrived = 0
+        while select.select([listener], [], [], 0)[0]:
+            with listener.accept()[0] as connection:
+                arrived += records(connection.recv(1 << 24, socket.MSG_WAITALL)).count(record(1))
+        self.assertTrue(self.log.find(f"WARNING: {begun - arrived} events could not be passed on"),
+                        self.log.lines)
 
     def test_configuration(self):
         self.configure("log: error\n")
