@@ -2,11 +2,13 @@
 
 #include <chrono>
 #include <optional>
+#include <tuple>
 
 #include "base/foundation/text.h"
 #include "base/ldap/site_info.h"
 #include "preflint/background.h"
 #include "preflint/clock_checks.h"
+#include "preflint/dc_addresses.h"
 #include "preflint/dc_probes.h"
 #include "preflint/diagnostics.h"
 #include "preflint/directory_checks.h"
@@ -74,15 +76,22 @@ bool findDomainControllers() {
 
 DcList& controllersOfDomain() { return settings().domainControllers[settings().domain]; }
 
+// The site that a controller assigns to this host, from the first of its addresses that answers.
+std::string askForOwnSite(const std::vector<std::string>& addresses) {
+    constexpr std::chrono::seconds TIMEOUT{2};
+    for (const std::string& address : addresses)
+        if (const auto info = loadSiteInfoForDC({}, address, Deadline::after(TIMEOUT)))
+            return info->siteName2;
+    return "";
+}
+
 // The site that the first controller which knows one assigns to this host.
 void findOwnSite() {
     using Site = Background<std::string>;
-    const auto ask = [](const DcRecord& dc) {
-        return Site([host = dc.hostName] {
-            constexpr std::chrono::seconds TIMEOUT{2};
-            const auto info = loadSiteInfoForDC({}, host, Deadline::after(TIMEOUT));
-            return info ? info->siteName2 : "";
-        });
+    const auto ask = [](DcRecord& dc) {
+        // What there is to tell of the look-up is told when the controller is probed.
+        std::ignore = resolveDcAddresses(dc);
+        return Site([addresses = dc.addresses] { return askForOwnSite(addresses); });
     };
     std::vector<DcRecord*> controllers;
     for (auto& [name, dc] : controllersOfDomain()) controllers.push_back(&dc);

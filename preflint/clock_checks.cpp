@@ -17,6 +17,7 @@ namespace {
 
 // The name's look-up included.
 constexpr std::chrono::seconds TIMEOUT{10};
+constexpr const char* NTP_SKIPPED = "NTP test is skipped.";
 
 struct Times {
     time_t here;
@@ -43,7 +44,7 @@ void checkClock() {
     const Indentation deeper;
     Test test("TIME", "Check clock synchronization");
     if (settings().skipNtp) {
-        test.addComments({"NTP test is skipped."});
+        test.addComments({NTP_SKIPPED});
         return;
     }
     const std::string& host = settings().selectedDc->hostName;
@@ -70,7 +71,7 @@ DcClocks beginReadingClocks() {
     const PrecheckSettings& run = settings();
     const DcList& controllers = run.domainControllers.at(run.domain);
     DcClocks clocks;
-    if (controllers.size() >= static_cast<size_t>(run.dcLimit)) return clocks;
+    if (run.skipNtp || controllers.size() >= static_cast<size_t>(run.dcLimit)) return clocks;
     for (const auto& [host, dc] : controllers)
         clocks.push_back(
             {host, Background<ClockReading>([host = host] { return readClock(host); })});
@@ -78,8 +79,12 @@ DcClocks beginReadingClocks() {
 }
 
 void checkDcClocks(const DcClocks& clocks) {
-    if (clocks.empty()) return;
+    if (clocks.empty() && !settings().skipNtp) return;
     Test test("ADSYNC", "Check domains all synchronized");
+    if (settings().skipNtp) {
+        test.addComments({NTP_SKIPPED});
+        return;
+    }
     diagLine("\n");
     diagLine("compare the clocks on all domains to see if they are all synchronized.\n");
     struct Offset {

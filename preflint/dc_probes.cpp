@@ -51,6 +51,7 @@ void takeOver(DcRecord& dc, const RootDse& rootDse) {
     run.noFunctionalLevels = rootDse.noFunctionalLevels;
     if (run.forestName.empty()) run.forestName = rootDse.forest;
     dc.reportedDomain = rootDse.domain;
+    dc.reportedName = rootDse.hostName;
     dc.dcSite = rootDse.dcSite;
     dc.clientSite = rootDse.clientSite;
 }
@@ -84,7 +85,14 @@ bool reportAddress(DcRecord& dc, const ControllerScan::Address& address,
     if (reportPorts(test, "DC", ports)) dc.status = DcStatus::Working;
     if (ports.front().outcome != ProbeOutcome::answered) return true;
 
-    if (dc.reportedDomain.empty()) takeOver(dc, rootDse.get());
+    if (dc.reportedDomain.empty()) {
+        const RootDse& read = rootDse.get();
+        takeOver(dc, read);
+        // Where a port has failed, the reason is told already.
+        if (!read.failure.empty() && test.state() == TestState::Pass)
+            test.warn(
+                {"All ports answer, but the root DSE of this DC cannot be read:", read.failure});
+    }
     if (!belongsToDomain(test, dc)) {
         dc.status = DcStatus::Unusable;
         return false;

@@ -26,6 +26,8 @@ struct DcRecord {
     std::string hostName;
     // As its root DSE names it, in lower case; empty until that was read.
     std::string reportedDomain;
+    // Its full name, as its root DSE has it; empty until that was read.
+    std::string reportedName;
     std::vector<std::string> addresses;
     // By address.
     std::map<std::string, std::vector<PortProbeResult>> probeResults;

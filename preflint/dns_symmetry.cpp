@@ -71,6 +71,14 @@ AddressAnswers compareAddresses(const DnsServerRecord& server, const std::vector
     return answers;
 }
 
+// The option -s may give a short name or an address, which DNS servers don't know.
+DcRecord underItsDnsName(DcRecord dc) {
+    const bool isFullName = dc.hostName.find('.') != std::string::npos &&
+                            !listContains(dc.addresses, dc.hostName, Case::exact);
+    if (!isFullName && !dc.reportedName.empty()) dc.hostName = dc.reportedName;
+    return dc;
+}
+
 struct Questions {
     Background<size_t> controllers;
     Background<AddressAnswers> addresses;
@@ -80,7 +88,7 @@ std::vector<Questions> askAllServers() {
     const std::string& domain = settings().domain;
     std::vector<DcRecord> dcs;
     for (const auto& [name, dc] : settings().domainControllers[domain])
-        if (!dc.addresses.empty()) dcs.push_back(dc);
+        if (!dc.addresses.empty()) dcs.push_back(underItsDnsName(dc));
     std::vector<Questions> servers;
     const Indentation ofTheServer;
     for (const auto& [address, server] : dnsServerTable()) {

@@ -132,8 +132,8 @@ std::vector<PendingPort> scanPorts(const std::string& host, const std::string& a
 void letAnswerFirst(const PendingPort& port) { port.waitFor(std::chrono::milliseconds(500)); }
 
 const PendingPort& catalogPort(const std::string& address) {
-    // Destroyed at the program's end, which waits for the threads.
-    static std::map<std::string, PendingPort> probes;
+    // Never destroyed, so that the program's end doesn't wait for a probe that nobody asked about.
+    static auto& probes = *new std::map<std::string, PendingPort>;
     const auto probe = [address] { return tryPort(CATALOG_PORT, {}, address); };
     return probes.try_emplace(address, probe).first->second;
 }

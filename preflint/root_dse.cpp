@@ -46,6 +46,7 @@ void readInto(RootDse& rootDse, const std::string& host, const std::string& addr
     diagLine("Retrieve DC root object\n");
     const ADObject object = server.fetch({});
     diagLine("Domain Controller: %s\n", host.c_str());
+    rootDse.hostName = object.getString("dnsHostName");
     rootDse.noFunctionalLevels = lacksFunctionalLevels(object);
     rootDse.forest = DN::domainFromDN(object.getString("rootDomainNamingContext"));
     rootDse.domain = lower(DN::domainFromDN(object.getString("defaultNamingContext")));
@@ -69,9 +70,11 @@ RootDse readRootDse(const std::string& host, const std::vector<std::string>& add
     for (const std::string& address : addresses) {
         try {
             readInto(rootDse, host, address);
+            rootDse.failure = rootDse.domain.empty() ? "it names no domain" : "";
             break;
         } catch (const std::exception& e) {
             diagLine("exception reading root dse %s\n", e.what());
+            rootDse.failure = e.what();
         }
     }
     return rootDse;

@@ -9,6 +9,10 @@ namespace preflint {
 struct RootDse {
     // Empty as long as it wasn't read. In lower case.
     std::string domain;
+    // The controller's full name in DNS.
+    std::string hostName;
+    // Why the root DSE could not be read; empty when it was.
+    std::string failure;
     // The root domain of the forest.
     std::string forest;
     // None of the three levels is there.

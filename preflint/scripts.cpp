@@ -36,6 +36,8 @@ constexpr auto TIME_LIMIT = 60s;
 constexpr auto SPINNER_INTERVAL = 200ms;
 // A tool that fails in a loop shall not fill the terminal.
 constexpr size_t MOST_ERRORS = 64 << 10;
+// Shells add the number of the signal to this.
+constexpr int KILLED_BY_SIGNAL = 128;
 
 // Gets what the program has written, and nothing each time that it has been silent for a while.
 using OutputHandler = std::function<void(std::string_view output)>;
@@ -81,7 +83,7 @@ int runShell(const std::vector<std::string>& arguments, int errors, const Output
     int status = 0;
     while (waitpid(shell, &status, 0) < 0 && errno == EINTR) continue;
     setRunningGroup(0);
-    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    return WIFSIGNALED(status) ? KILLED_BY_SIGNAL + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
 // Turns the lines of a script into tests.
@@ -97,6 +99,16 @@ public:
                 m_line += character;
             }
         }
+    }
+
+    // A script that was killed has not checked what it should have.
+    void reportKilled(const std::string& script) {
+        if (!m_test) m_test.emplace("SCRIPT", "Run " + script);
+        m_test->warn();
+        m_test->comment("This check did not come to its end: %s was killed.", script.c_str());
+        m_test->comment("A script is killed when it takes more than %d seconds.",
+                        int{TIME_LIMIT / 1s});
+        m_test.reset();
     }
 
 private:
@@ -184,6 +196,7 @@ void runCheckScript(const std::string& name) {
         fprintf(stderr, "eror is : %s\n", safeStrerror(reason).c_str());
         return;
     }
+    if (status > KILLED_BY_SIGNAL) report.reportKilled(name);
     std::string said;
     lseek(errors, 0, SEEK_SET);
     readAll(errors, &said, MOST_ERRORS);

@@ -101,7 +101,9 @@ struct FastClock final : Clock {
 TEST_F(Scripts, EndWhenTheyHang) {
     FastClock clock;
     replaceClock(&clock);
-    EXPECT_THAT(runText("echo 'BA a'; sleep 98765 & wait"), ElementsAre("A a|Pass"));
+    EXPECT_THAT(runText("echo 'BA a'; sleep 98765 & wait"),
+                ElementsAre(StartsWith("A a|Warning|This check did not come to its end")));
+    EXPECT_THAT(runText("sleep 98765"), ElementsAre(StartsWith("SCRIPT Run test.sh|Warning")));
     replaceClock(nullptr);
     EXPECT_THAT(errors, EndsWith("killed after 60 seconds\nreturn code =137\n"));
     EXPECT_EQ(runCaptured("ps -eo args | grep '[s]leep 98765'").output, "");
@@ -207,7 +209,8 @@ TEST_F(Scripts, WarnOfASambaThatJoinsByItself) {
 }
 
 TEST_F(Scripts, CheckThatOpenSshLogsOnThroughPam) {
-    const std::string pass = "Note|You are running ";
+    std::filesystem::create_directories("/etc/ssh/local.d");
+    writeFile("/etc/ssh/local.d/no.conf", "UsePAM no");
     const auto check = [&](const std::string& version, const std::string& configuration) {
         // Says what it thinks of the file that it is given.
         install("/opt/velmora/sbin/sshd",
@@ -225,7 +228,15 @@ TEST_F(Scripts, CheckThatOpenSshLogsOnThroughPam) {
     } cases[] = {
         {"OpenSSH_9.2p1 Debian-2", "UsePAM yes\nKbdInteractiveAuthentication no\n", "Debian-2."},
         {"OpenSSH_9.2p1", "usepam=YES\n", "9.2p1."},
-        {"OpenSSH_9.2p1", "UsePAM no\nUsePAM yes\n", "9.2p1."},
+        // The first value counts, wherever it stands.
+        {"OpenSSH_9.2p1", "UsePAM no\nUsePAM yes\n", "provides Kerberos GSSAPI support."},
+        {"OpenSSH_9.2p1", "Include /etc/ssh/local.d/*.conf\nUsePAM yes\n",
+         "provides Kerberos GSSAPI support."},
+        {"OpenSSH_9.2p1", "include none.conf \"local.d/n?.conf\"\nUsePAM yes\n",
+         "provides Kerberos GSSAPI support."},
+        {"OpenSSH_9.2p1", "UsePAM yes\nInclude local.d/*.conf /etc/sshd_config\n", "9.2p1."},
+        {"OpenSSH_9.2p1", "UsePAM yes\nMatch User ann\nChallengeResponseAuthentication no\n",
+         "9.2p1."},
         {"OpenSSH_9.2p1", "#UsePAM yes\n", "provides Kerberos GSSAPI support."},
         {"OpenSSH_9.2p1", "UsePAM yes\nChallengeResponseAuthentication no\n",
          "provides Kerberos GSSAPI support."},

@@ -35,7 +35,7 @@ std::unique_ptr<ADBinding> logOn() {
         return binding;
     } catch (const ZORVException& e) {
         Test test("TRUST", "Prepare binding for trust domains check");
-        test.fail({"Failed to authenticate to the domain."});
+        test.fail({"Failed to authenticate to the domain.", e.what()});
         diagLine("Please check if the correct password was supplied: %s\n", e.what());
         return nullptr;
     }

@@ -13,6 +13,7 @@ import os
 import pathlib
 import re
 import subprocess
+import time
 import unittest
 
 from preflint_report import read_report
@@ -84,6 +85,11 @@ def no_site(*comments):
             ["This machine's subnet is not known by AD.", *comments])
 
 
+def no_logon(reason):
+    return ("TRUST", "Prepare binding for trust domains check", "Failed",
+            ["Failed to authenticate to the domain.", reason])
+
+
 def clocks(verdict, *comments):
     return ("ADSYNC", "Check domains all synchronized", verdict, list(comments))
 
@@ -104,15 +110,16 @@ def with_difference(comments):
                           comment) for comment in comments[-2:]]
     if not times or not all(times):
         return comments
-    here, there = (datetime.datetime.strptime(time[1] or time[2], "%a %b, %d %H:%M:%S %Z")
-                   for time in times)
+    here, there = (datetime.datetime.strptime(found[1] or found[2], "%a %b, %d %H:%M:%S %Z")
+                   for found in times)
     return comments[:-2] + [f"{round((there - here).total_seconds() / 60):+} minutes"]
 
 
 NAMES_ARE_OK = [f" {server} (unknown): OK" for server in NAMES]
 CLOCK_MISSING = clocks("Warning", "One or more DCs failed to respond correctly. Either:",
                        "  a) the DC is offline", "  b) a firewall is preventing access to a DC")
-CLOCK_SKIPPED = ("TIME", "Check clock synchronization", "Pass", ["NTP test is skipped."])
+NTP_SKIPPED = [("TIME", "Check clock synchronization", "Pass", ["NTP test is skipped."]),
+               clocks("Pass", "NTP test is skipped.")]
 SERVER_GIVEN = ("ADGC", "Check Global Catalog servers", "Note",
                 ["Server is specified. GC check is skipped."])
 
@@ -144,6 +151,7 @@ class Case:
     dc3: tuple = ()
     network: str = "10.77.0"
     servers: tuple = tuple(NAMES)
+    search: str = ""
     # Shell commands on the host, before preflint runs.
     before: str = ""
 
@@ -164,8 +172,11 @@ TRUSTS = f"-X -u administrator@corp.test -p {PASSWORD} corp.test"
 # Controllers of other sites are farther away.
 SLOW = "udp dport 389 udp length < 70 redirect to :1389"
 HEALTHY = Case("none", [], servers=(DC1, DC2), dc2=(SLOW,))
+NO_CATALOG = Case("a controller that is no catalog drops that port", [],
+                  records=services("dc1", catalogs=["dc2"]), dc1=("tcp dport 3268 drop",))
 CASES = [
     HEALTHY,
+    NO_CATALOG,
     *map(closed, PORTS),
     Case("global catalog", [ports("dc1.corp.test", DC1, "gc(3268)/tcp - refused", kind="GC")],
          dc1=("tcp dport 3268 reject with tcp reset",)),
@@ -227,7 +238,7 @@ CASES = [
          before="socat -u UDP-RECV:123 OPEN:/dev/null >/dev/null & "
                 f"export FAKETIME=-10m {FAKETIME}"),
     Case("time server", [clock_off(10)], dc1=("udp dport 123 redirect to :600",)),
-    Case("no time server, and none is wanted", [CLOCK_SKIPPED, CLOCK_MISSING],
+    Case("no time server, and none is wanted", NTP_SKIPPED,
          arguments="-N corp.test", dc1=("udp dport 123 drop",)),
     Case("controllers disagree by seconds",
          [ports("dc2.corp.test", DC2, "smb(445)/tcp - refused"),
@@ -267,7 +278,7 @@ CASES = [
          arguments="-s controller corp.test", servers=(DC3,),
          dc3=("udp dport 53 reject", "tcp dport 53 reject with tcp reset"),
          before=f"echo {DC1} controller >{FOLDER}/names; mount --bind {FOLDER}/names /etc/hosts"),
-    Case("trusts are fine, and time servers aren't asked for", [CLOCK_SKIPPED] * 2,
+    Case("trusts are fine, and time servers aren't asked for", NTP_SKIPPED * 2,
          arguments="-N " + TRUSTS),
     Case("silent trusted domain",
          [ports("dc3.other.test", DC3, *(port + " - timeout" for port in PORTS)), no_catalog(""),
@@ -276,9 +287,30 @@ CASES = [
            ["OTHER.TEST unavailable. Some forest and domain trust",
             "relationships may be unavailable"])],
          "TRUST", TRUSTS, dc3=("drop",)),
-    Case("wrong password for the trusts",
-         [("TRUST", "Prepare binding for trust domains check", "Failed",
-           ["Failed to authenticate to the domain."])], "TRUST", "-X -p wrong corp.test"),
+    Case("wrong password for the trusts", [no_logon("bad password")], "TRUST",
+         "-X -p wrong corp.test"),
+    Case("unknown user for the trusts", [no_logon("unknown user")], "TRUST",
+         "-X -u nobody@corp.test -p wrong corp.test"),
+    Case("no password for the trusts", [no_logon("No password was given for Administrator@CORP.TEST")],
+         "TRUST", "-X corp.test"),
+    Case("controller by its address", [SERVER_GIVEN], arguments=f"-s {DC1} corp.test"),
+    Case("controller by its short name", [SERVER_GIVEN], arguments="-s dc1 corp.test",
+         search="corp.test"),
+    Case("silent name servers, and the controller is in the hosts file",
+         [SERVER_GIVEN,
+          name_servers("Failed", "NO DNS can return srv list.",
+                       "Can not resolve at least one DC to IP address.",
+                       f" {DC3} (unknown): dead")],
+         arguments="-s dc1.corp.test corp.test", servers=(DC3,), dc3=("drop",),
+         before=f"echo {DC1} dc1.corp.test >{FOLDER}/dc1; mount --bind {FOLDER}/dc1 /etc/hosts"),
+    Case("site from a controller whose first address is dead", [], arguments="-S corp.test",
+         records=services("both") + services("dc1", site=f".{HERE}._sites") +
+         f"both A {DC1}\nboth A {NOBODY}\n"),
+    Case("root DSE that can't be read",
+         [("ADPORT", f"Port scan of DC dc1.corp.test {DC1}", "Warning",
+           ["All ports answer, but the root DSE of this DC cannot be read:",
+            "fetch  : Timed out"]),
+          no_catalog(""), no_controller()], "DCUP", dc1=("tcp dport 389 redirect to :445",)),
 ]
 
 # --- The hosts -----------------------------------------------------------------------------------
@@ -337,6 +369,8 @@ def start_name_servers():
                       ' zone "other.test" { type primary; file "other.test"; }; };\n')
     (FOLDER / "named.conf").write_text(
         f'options {{ directory "{FOLDER}"; pid-file none; session-keyfile none; recursion no;'
+        # Addresses are tried in the reverse of this order.
+        f' sortlist {{ {{ any; {{ {DC1}; }}; }}; }};'
         f' listen-on {{ any; }}; listen-on-v6 {{ none; }}; }}; controls {{}};\n' + views)
     server = subprocess.Popen(host(JOIN + f"""
 ip address add {NAMES[1]}/16 dev cable
@@ -368,10 +402,11 @@ def install_faults(controller):
         }}"""], check=True)
 
 
-def run(address, *arguments, servers=NAMES, before=""):
+def run(address, *arguments, servers=NAMES, search="", before=""):
     """Returns the exit code and standard output."""
     configuration = FOLDER / f"{address}.resolv.conf"
-    configuration.write_text("".join(f"nameserver {server}\n" for server in servers))
+    configuration.write_text("".join(f"nameserver {server}\n" for server in servers) +
+                             (f"search {search}\n" if search else ""))
     done = subprocess.run(host(HOST, address, configuration, before, PREFLINT, *arguments),
                           stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
     return done.returncode, done.stdout
@@ -437,10 +472,16 @@ class Domain(unittest.TestCase):
                          ["NSCD", "WHATSSH"])
         self.assertEqual(code, 2)
 
+    def test_ends_without_waiting_for_a_port_that_does_not_matter(self):
+        start = time.monotonic()
+        code, output = run(address_of(NO_CATALOG), "-T", "5", "-t", "ad", "corp.test")
+        self.assertEqual(code, 0, output)
+        self.assertLess(time.monotonic() - start, 9, "the probe gives up after 10 seconds")
+
     def test_each_fault_has_its_verdict(self):
         def check(case):
             return run(address_of(case), "-T", "5", "-t", "ad", *case.arguments.split(),
-                       servers=case.servers, before=case.before)
+                       servers=case.servers, search=case.search, before=case.before)
         with concurrent.futures.ThreadPoolExecutor(len(CASES)) as pool:
             runs = list(pool.map(check, CASES))
         for case, (code, output) in zip(CASES, runs):

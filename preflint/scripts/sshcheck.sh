@@ -35,13 +35,31 @@ refuses_pam() {
   return $refused
 }
 
-# 1 when logging on through PAM is configured; negative when it is forbidden.
+# global_options FILE DEPTH: the options that hold for every connection, in the order in which sshd
+# reads them. A file that can't be read gives the line "unreadable FILE".
+global_options() {
+  [ -r "$1" ] || { echo "unreadable $1"; return; }
+  [ "$2" -lt 8 ] || return
+  tr '="' '  ' <"$1" |
+    awk '{$1 = tolower($1)} $1 == "match" {limited = tolower($2) != "all"} !limited' |
+    while read -r keyword values; do
+      [ "$keyword" = include ] || { printf '%s %s\n' "$keyword" "$values"; continue; }
+      # Patterns that are not absolute begin there.
+      cd /etc/ssh 2>/dev/null || cd / || exit
+      for included in $values; do
+        [ ! -e "$included" ] || global_options "$included" $(($2 + 1))
+      done
+    done
+}
+
+# 1 when logging on through PAM is configured; negative when it is forbidden. As in sshd, the first
+# value of an option counts.
 configuration_score() {
-  tr '="' '  ' <"$configuration" | awk '
+  printf '%s\n' "$options" | awk '
     {$0 = tolower($0)}
+    seen[$1]++ {next}
     $1 == "usepam" && $2 == "yes" {pam = 1}
     $1 == "usepam" && $2 == "no" {pam = -10}
-    $1 == "challengeresponseauthentication" && $2 == "yes" {auth = 0}
     $1 == "challengeresponseauthentication" && $2 == "no" {auth = -10}
     END {print pam + auth}'
 }
@@ -88,9 +106,11 @@ comment "You are running $version."
 
 configuration=$(find_configuration)
 [ -n "$configuration" ] || finish "Cannot locate the sshd_config file."
-if [ ! -r "$configuration" ]; then
-  [ "$(id -u)" = 0 ] || finish "Cannot read $configuration, you should run preflint as root."
-  finish "Cannot read $configuration."
+options=$(global_options "$configuration" 0)
+unreadable=$(printf '%s\n' "$options" | sed -n 's/^unreadable //p' | head -n 1)
+if [ -n "$unreadable" ]; then
+  [ "$(id -u)" = 0 ] || finish "Cannot read $unreadable, you should run preflint as root."
+  finish "Cannot read $unreadable."
 fi
 
 case $(uname -a) in
