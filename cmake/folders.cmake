@@ -125,3 +125,16 @@ function(velmora_python_module target)
   set_target_properties(${target} PROPERTIES INSTALL_RPATH "$ORIGIN/..")
   install(TARGETS ${target} DESTINATION lib64/python3)
 endfunction()
+
+# velmora_partner_library(NAME RESULT): what to link for the agent's library libNAME.so: the file that
+# the cache variable VELMORA_LIB<NAME> names, else the stand-in of the tests.
+function(velmora_partner_library name result)
+  string(TOUPPER VELMORA_LIB${name} variable)
+  set(${variable} "" CACHE FILEPATH "The agent's lib${name}.so; empty for the stand-in of the tests")
+  if(${variable})
+    set(${result} ${${variable}} PARENT_SCOPE)
+  else()
+    message(STATUS "${variable} is not set: linking against the stand-in for lib${name}.so")
+    set(${result} standin_${name} PARENT_SCOPE)
+  endif()
+endfunction()

@@ -1,17 +1,15 @@
 #!/usr/bin/env python3
-"""The real audit daemon starts sluicer as its plug-in, and each of its records arrives."""
+"""The real audit daemon starts the installed sluicer as its plug-in, and each of its records arrives."""
 
 import ctypes
 import os
 import re
-import shutil
 import signal
 import subprocess
 import sys
 
-from sluicer_test import CONFIGURATION, SLUICER, Daemon
+from sluicer_test import CONFIGURATION, Daemon
 
-PLUGIN = "/opt/velmora/sbin/sluicer"
 COUNT = 300
 
 
@@ -20,16 +18,12 @@ def kernel(*arguments):
 
 
 def prepare():
-    for folder in (os.path.dirname(PLUGIN), os.path.dirname(CONFIGURATION), "/var/velmorta"):
+    for folder in (os.path.dirname(CONFIGURATION), "/var/velmorta"):
         os.makedirs(folder, exist_ok=True)
-    shutil.copy(SLUICER, PLUGIN)
-    os.chmod(PLUGIN, 0o755)
     for file in os.listdir("/etc/audit/plugins.d"):
         os.unlink("/etc/audit/plugins.d/" + file)
-    with open("/etc/audit/plugins.d/sluicer.conf", "w") as file:
-        file.write(f"active = yes\ndirection = out\npath = {PLUGIN}\ntype = always\n"
-                   "format = binary\n")
-    os.chmod("/etc/audit/plugins.d/sluicer.conf", 0o640)
+    subprocess.run([os.environ["SOURCE"] + "/tests/install-product", "/opt/elsewhere"], check=True)
+    subprocess.run(["/opt/elsewhere/sbin/velmorta-switch", "on", "sluicer"], check=True)
     with open("/etc/audit/auditd.conf") as file:
         settings = file.read()
     with open("/etc/audit/auditd.conf", "w") as file:

@@ -1,0 +1,61 @@
+#!/bin/bash
+# The installed tree, used by the steps that the pages in docs/ give.
+set -euo pipefail
+trap 'echo "failed in line $LINENO"' ERR
+
+cp /etc/nsswitch.conf /tmp/nsswitch.before
+"$SOURCE/tests/install-product" /opt/velmora
+PATH=/opt/velmora/bin:/opt/velmora/sbin:$PATH
+cmp /etc/nsswitch.conf /tmp/nsswitch.before
+test ! -e /etc/audit/plugins.d/sluicer.conf
+
+# preflint; warnings about this machine are fine.
+report=$(preflint -t os -c 1:1:1) || [ $? = 2 ]
+grep -q '^OSCHK .*: Pass' <<<"$report"
+
+# The NSS module, on a host where auditing is required and the audit daemon is away.
+mkdir -p /etc/velmorta
+echo 'nss.alt.zone.auditlevel: audit_required' >/etc/velmorta/velmorta.conf
+touch /opt/velmora/sbin/quorad
+echo 'ann:x:4711:4711::/home/ann:/bin/bash' >>/etc/passwd
+# Not every kernel runs 32-bit programs.
+"$BUILD/nss/nss_host" 2>/dev/null && emulator= || emulator=qemu-i386
+shell_of_ann() { $emulator "$BUILD/nss/nss_host" ann | cut -d: -f7; }
+test "$(shell_of_ann)" = /bin/bash
+velmorta-switch on nss
+velmorta-switch on nss
+test "$(grep -o velmorta /etc/nsswitch.conf)" = velmorta
+test "$(shell_of_ann)" = /bin/false
+# Debian's other 32-bit C library looks only here.
+test -f /usr/lib/i386-linux-gnu/libnss_velmorta.so.2
+velmorta-switch off nss
+cmp /etc/nsswitch.conf /tmp/nsswitch.before
+test "$(shell_of_ann)" = /bin/bash
+
+# sluicer; sluicer_auditd_test.py has auditd start it.
+velmorta-switch on sluicer
+"$(sed -n 's/^path = //p' /etc/audit/plugins.d/sluicer.conf)" </dev/null
+velmorta-switch off sluicer
+test ! -e /etc/audit/plugins.d/sluicer.conf
+
+# The Python modules, once the agent's libraries are there.
+use_modules() {
+  STANDIN_DIRECTORY=/tmp/directory /usr/bin/python3 -c '
+import sys
+sys.path.append("/opt/velmora/lib64/python3")
+import pyquern, pyskein
+pyskein.createSession()
+print(pyskein.getUser("ann")["_UnixName"],
+      pyquern.LookupObjectByName(pyquern.OpenSession(), pyquern.VXQ_AD_CATEGORY_USER, "ann")["_UnixName"])' 2>&1
+}
+echo 'category=Person;_UnixName=ann' >/tmp/directory
+grep -q 'libquern.so: cannot open' <<<"$(use_modules)"
+cp "$BUILD"/partners/standins/lib{quern,skein}.so /opt/velmora/lib64
+test "$(use_modules)" = "['ann'] ['ann']"
+
+# A build for the product links those libraries and no stand-in.
+cmake -S "$SOURCE" -B /tmp/product -G Ninja -DVELMORA_LIBQUERN=/opt/velmora/lib64/libquern.so \
+  -DVELMORA_LIBSKEIN=/opt/velmora/lib64/libskein.so >/dev/null
+commands=$(ninja -C /tmp/product -t commands pyquern pyskein)
+test "$(grep -c '/opt/velmora/lib64/lib\(quern\|skein\).so' <<<"$commands")" = 2
+test "$(grep -c standins <<<"$commands")" = 0
