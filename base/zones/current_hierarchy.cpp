@@ -29,8 +29,6 @@ namespace {
 
 constexpr char KEY_SETTING[] = "zonehier";
 constexpr char KIND_SETTING[] = "zonekind";
-constexpr char CLASSIC[] = "classic";
-constexpr char HIERARCHICAL[] = "hierarchical";
 // The watchdog stops the agent when it finds this file.
 constexpr char STOP_MARKER[] = "/var/velmorix/do_stop_quorad";
 constexpr std::chrono::seconds LOAD_WAIT{60};
@@ -129,11 +127,17 @@ std::string lastKey() {
     }
 }
 
+// With the zone's GUID, so that it says nothing once the host is in another zone.
+std::string kindText(ZoneKind kind) {
+    return (kind == ZoneKind::classic ? "classic:" : "hierarchical:") +
+           loadSettingWithDefault("zone", "");
+}
+
 void compareWithLastRun(const ZoneChain& chain) {
     const bool isHierarchical = chain.contents.kind == ZoneKind::hierarchical;
     const std::string last = lastKey();
     remember(KEY_SETTING, isHierarchical ? chain.key : "");
-    remember(KIND_SETTING, isHierarchical ? HIERARCHICAL : CLASSIC);
+    remember(KIND_SETTING, kindText(chain.contents.kind));
     if (!isHierarchical || last.empty() || last == chain.key) return;
     LOG(logger, INFO, "zone hierarchy changes detected");
     current().changed = true;
@@ -201,8 +205,9 @@ ZoneKind zoneKind() {
 ZoneKind lastKnownZoneKind() {
     if (const ZoneKind kind = zoneKind(); kind != ZoneKind::notLoaded) return kind;
     const std::string saved = loadSettingWithDefault(KIND_SETTING, "");
-    if (saved == CLASSIC) return ZoneKind::classic;
-    return saved == HIERARCHICAL ? ZoneKind::hierarchical : ZoneKind::notLoaded;
+    for (const ZoneKind kind : {ZoneKind::classic, ZoneKind::hierarchical})
+        if (saved == kindText(kind)) return kind;
+    return ZoneKind::notLoaded;
 }
 
 bool loadZoneHierarchy() {
@@ -233,8 +238,6 @@ void publishZoneHierarchy(ZoneHierarchy::Contents contents) {
 
 void clearZoneHierarchy() {
     current().set(nullptr);
-    // The new zone may be of the other kind.
-    if (settingExists(KIND_SETTING)) remember(KIND_SETTING, "");
     resetAttributeLists();
 }
 

@@ -49,6 +49,8 @@ void forgetExtensions(const ADObject& object) {
 
 Profile::Profile(const ADObject& object) : type(wantedExtType(object)), m_work(object.clone()) {
     ADObjectHelper::instance().removeRequiredAttrs(m_work);
+    // Not required, but a hash that the zone has dropped must not go on opening the account.
+    m_work.erase(PN::ZORV_ALTPASSWORDHASH);
     // A computer is extended twice, and the second time must keep the record of the first.
     if (object.category() != AD_COMPUTER_CATEGORY) forgetExtensions(m_work);
 }

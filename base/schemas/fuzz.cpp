@@ -1,0 +1,95 @@
+// The readers of zone data and of the name service's filters. The first byte of an input chooses
+// one; each line of the rest is an item.
+
+#include <cstdint>
+#include <cstdlib>
+#include <string_view>
+
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/schemas/netgroup_triple.h"
+#include "base/schemas/test_zone_data.h"
+#include "base/zones/name_policy.h"
+#include "base/zones/zone_objects.h"
+
+using namespace zorv;
+
+namespace {
+
+VXQSchema& schema() {
+    static auto& schema = *new VXQSchema(standardSchema(6));
+    return schema;
+}
+
+void readExtension(const char* category, const ADAttribute::Values& items) {
+    const ADObject extension = extensionWith("", items);
+    const ADObject target = objectOf(category);
+    target["postalAddress"] = items;
+    target["_FakeObject"] = true;
+    schema().applyExtension(extension, target);
+    schema().getTargetDN(extension);
+    schema().packZORVData4Target(target);
+    squashRoot(target);
+    attributeSanityCheck(target);
+    if (target.getString("_UnixName").find_first_of(":\n") != std::string::npos) abort();
+    schema().makeExtendedObject(target, nullptr);
+}
+
+void readZone(const ADAttribute::Values& items) {
+    const ADObject zone = zoneWith(items);
+    schema().loadZoneSettings(zone);
+    // What was accepted once is accepted again.
+    const std::string map = schema().getZoneDomainIdMap(zone);
+    if (schema().getZoneDomainIdMap(zoneWith({"sid2iddomainmap:" + map})) != map) abort();
+    schema().makeExtendedObject(zone, nullptr);
+    zone["displayName"] = items.front();
+    createSchema(makeSchemaSpec(zone.getString("_Schema"), zone), TEST_ZONE_DN, 2);
+}
+
+void readTriple(std::string_view text) {
+    const auto triple = parseTriple(text);
+    if (triple && parseTriple(makeTriple(*triple)) != triple) abort();
+}
+
+// Whatever is sought, the filter has the parentheses of its three tests and no others.
+void seekNisValue(const std::string& value) {
+    const std::string filter = schema().findByNssKeyValueFilter("key", {{"_ngrTriples", value}},
+                                                                "NisNetgroup", Case::exact);
+    std::string parentheses;
+    for (size_t i = 0; i < filter.size(); i += filter[i] == '\\' ? 2 : 1)
+        if (filter[i] == '(' || filter[i] == ')') parentheses += filter[i];
+    if (parentheses != "(()()(()))") abort();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    shutdownLogging();
+    if (size == 0) return 0;
+    const std::string input(reinterpret_cast<const char*>(data) + 1, size - 1);
+    const auto items = splitChar(input, '\n');
+    try {
+        switch (data[0]) {
+            case 'c':
+                readExtension("Computer", items);
+                break;
+            case 'l':
+                readExtension("LocalGroup", items);
+                break;
+            case 'z':
+                readZone(items);
+                break;
+            case 't':
+                readTriple(input);
+                seekNisValue(input);
+                break;
+            case 'f':
+                schema().transformSchemaSearchFilter("_Uid", input, {"netmask"});
+                break;
+            default:
+                readExtension("Person", items);
+        }
+    } catch (const ZORVException&) {
+    }
+    return 0;
+}
