@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "base/foundation/exception.h"
+#include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
 
@@ -21,6 +22,9 @@ constexpr uint32_t LOG_FILE_SIZE = 1 << 20;
 // Disks write blocks of this size whole or not at all, and the library counts on that for its
 // pages.
 constexpr uint32_t PAGE_SIZE = 4096;
+// More new pages than one change needs to split the tree from leaf to root.
+constexpr off_t SPLIT_PAGES = 16;
+constexpr off_t RESERVE_STEP = 256 << 10;
 
 void logMessage(const DB_ENV*, const char*, const char* message) {
     LOG(logger, DEBUG, "%s", message);
@@ -56,7 +60,7 @@ bool emptyDirectory(const std::string& path) {
 }
 
 Descriptor openDirectory(const std::string& path) {
-    return Descriptor(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
 void require(bool done, const std::string& call) {
@@ -64,6 +68,19 @@ void require(bool done, const std::string& call) {
 }
 
 std::string logOf(const std::string& path) { return path + ".log"; }
+
+// A folder in memory that only its maker can enter, removed with all that is in it.
+struct MemoryFolder {
+    explicit MemoryFolder(const std::string& call) { require(mkdtemp(path.data()), call); }
+    MemoryFolder(const MemoryFolder&) = delete;
+    MemoryFolder& operator=(const MemoryFolder&) = delete;
+    ~MemoryFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path, ignored);
+    }
+
+    std::string path = "/dev/shm/velmorix.store.XXXXXX";
+};
 
 }  // namespace
 
@@ -82,34 +99,112 @@ BTreeFile::LockedDirectory::~LockedDirectory() {
     if (descriptor >= 0) flock(descriptor, LOCK_UN);
 }
 
-BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions) {
-    const std::string call = VS("dbopen(%s, %x)", path.c_str(), openFlags(mode));
-    const auto check = [&](int code) {
-        if (code != 0) fail(call, code);
-    };
+BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions)
+    : m_path(path),
+      m_mode(mode),
+      m_permissions(permissions),
+      m_call(VS("dbopen(%s, %x)", path.c_str(), openFlags(mode))) {
     const std::string log = logOf(path);
     const auto isMissing = [&] {
         const bool missing = access(path.c_str(), F_OK) != 0;
-        require(!missing || errno == ENOENT, call);
+        require(!missing || errno == ENOENT, m_call);
         return missing;
     };
+    require(mode != Mode::read || !isMissing(), m_call);
+    m_log.lock(log, m_call);
 
-    require(mode != Mode::read || !isMissing(), call);
-    m_log.lock(log, call);
-
-    const bool fresh = mode == Mode::truncate || isMissing();
-    if (fresh) {
+    if (mode == Mode::truncate || isMissing()) {
         // In this order: a file without its log is damaged, a log without its file is nothing.
-        require(unlink(path.c_str()) == 0 || errno == ENOENT, call);
-        require(emptyDirectory(log), call);
-    }
-    check(openEnvironment(log));
-    check(openTree("../" + path.substr(path.rfind('/') + 1), mode, permissions));
-    if (fresh) {
+        require(unlink(path.c_str()) == 0 || errno == ENOENT, m_call);
+        require(emptyDirectory(log), m_call);
+        open();
         check(checkpoint());
         // From here on a missing file means a new store, even after a power cut.
-        require(fsync(m_log.descriptor) == 0 && fsync(openDirectory(log + "/..")) == 0, call);
+        require(fsync(m_log.descriptor) == 0 && fsync(openDirectory(log + "/..")) == 0, m_call);
+        return;
     }
+    try {
+        open();
+    } catch (const IOException& error) {
+        if (error.rc() != ENOSPC && error.rc() != EDQUOT) throw;
+        LOG(logger, WARN, "%s. It can only be read until there is room.", error.what());
+        openCopy();
+    }
+}
+
+void BTreeFile::open() {
+    try {
+        check(openEnvironment(logOf(m_path)));
+        check(openTree("../" + m_path.substr(m_path.rfind('/') + 1), m_mode));
+    } catch (...) {
+        close();
+        throw;
+    }
+}
+
+void BTreeFile::openCopy() {
+    const MemoryFolder folder(m_call);
+    const std::string name = m_path.substr(m_path.rfind('/') + 1), copy = folder.path + "/" + name;
+    std::error_code error;
+    std::filesystem::copy(m_path, copy, error);
+    if (!error) std::filesystem::copy(logOf(m_path), logOf(copy), error);
+    if (error)
+        throw IOException(
+            m_call + ": the disk is full, and no copy could be made: " + error.message(), ENOSPC);
+    check(openEnvironment(logOf(copy)));
+    close();
+    // Without an environment the open file needs neither its log nor its name.
+    check(openTree(copy, Mode::read));
+    m_copy = std::move(m_tree);
+}
+
+void BTreeFile::close() {
+    m_tree.reset();
+    m_environment.reset();
+    m_breakdown = 0;
+}
+
+void BTreeFile::check(int code) const {
+    if (code != 0) fail(m_call, code);
+}
+
+int BTreeFile::prepareChange(size_t size) {
+    if (m_copy) {
+        if (GetFreeSpaceSize(m_path) == 0u) return ENOSPC;
+        open();
+        m_copy.reset();
+    }
+    return m_mode == Mode::read ? 0 : reservePages(size);
+}
+
+// Changed pages wait in the cache, and any later read may have to write them out to make room.
+int BTreeFile::reservePages(size_t size) {
+    DB_MPOOLFILE* pages = m_tree->get_mpf(m_tree.get());
+    db_pgno_t last = 0;
+    if (const int error = pages->get_last_pgno(pages, &last)) return error;
+    const off_t needed = (off_t{last} + SPLIT_PAGES) * PAGE_SIZE + 2 * static_cast<off_t>(size);
+    if (needed <= m_reserved) return 0;
+    int file = -1;
+    if (const int error = m_tree->fd(m_tree.get(), &file)) return error;
+    const off_t end = needed + RESERVE_STEP;
+    // Some file systems can't promise room. There the write itself has to tell.
+    if (fallocate(file, FALLOC_FL_KEEP_SIZE, m_reserved, end - m_reserved) != 0 &&
+        (errno == ENOSPC || errno == EDQUOT))
+        return errno;
+    m_reserved = end;
+    return 0;
+}
+
+int BTreeFile::checkpoint() {
+    return m_copy ? 0 : m_environment->txn_checkpoint(m_environment.get(), 0, 0, 0);
+}
+
+uint64_t BTreeFile::logGrowth() const {
+    DB_LOG_STAT* status = nullptr;
+    if (m_copy || m_environment->log_stat(m_environment.get(), &status, 0) != 0) return 0;
+    const uint64_t growth = (uint64_t{status->st_wc_mbytes} << 20) + status->st_wc_bytes;
+    free(status);
+    return growth;
 }
 
 bool BTreeFile::remove(const std::string& path) {
@@ -143,14 +238,16 @@ int BTreeFile::openEnvironment(const std::string& directory) {
         DB_PRIVATE | DB_CREATE | DB_RECOVER | DB_INIT_TXN | DB_INIT_LOG | DB_INIT_MPOOL, 0600);
 }
 
-int BTreeFile::openTree(const std::string& name, Mode mode, mode_t permissions) {
+int BTreeFile::openTree(const std::string& name, Mode mode) {
     DB* tree;
     if (const int error = db_create(&tree, m_environment.get(), 0)) return error;
     m_tree.reset(tree);
     tree->set_pagesize(tree, PAGE_SIZE);
     tree->set_flags(tree, DB_CHKSUM);
-    return tree->open(tree, nullptr, name.c_str(), nullptr, DB_BTREE,
-                      DB_AUTO_COMMIT | (mode == Mode::read ? DB_RDONLY : DB_CREATE), permissions);
+    return tree->open(
+        tree, nullptr, name.c_str(), nullptr, DB_BTREE,
+        (m_environment ? DB_AUTO_COMMIT : 0) | (mode == Mode::read ? DB_RDONLY : DB_CREATE),
+        m_permissions);
 }
 
 // The library frees the memory of a broken environment only when told to forget that, and would

@@ -15,9 +15,11 @@ static LogCategory logger("util.dbstore");
 
 namespace {
 
-// After this many bytes the file is brought up to date and the log cut. With more, opening the
-// store after a crash takes longer; with less, storing does.
-constexpr size_t LOG_LIMIT = 8 << 20;
+// After this many bytes of log the file is brought up to date and the log cut. With more, opening
+// the store after a crash takes longer; with less, storing does.
+constexpr uint64_t LOG_LIMIT = 8 << 20;
+// When that has failed, it is tried again after so many changes.
+constexpr unsigned CHANGES_UNTIL_RETRY = 1000;
 
 using Entry = std::pair<std::string, std::string>;
 
@@ -53,14 +55,14 @@ struct DBStoreImpl : std::enable_shared_from_this<DBStoreImpl> {
     bool isOpen = false;
     // Missing, though the store is open, while the file can't be opened again after a failure.
     std::unique_ptr<BTreeFile> file;
-    // Since the log was cut.
-    size_t bytesLogged = 0;
+    unsigned changesUntilRetry = 0;
 
     BTreeFile& openFile();
     void close();
     void sync();
     void syncOrWarn() noexcept;
-    void finishChange(const char* call, int error, size_t size, DBStore::Durability durability);
+    BTreeFile& beginChange(const char* call, size_t size);
+    void finishChange(const char* call, int error, DBStore::Durability durability);
     // The first entry, or the first one behind `key`.
     std::optional<Entry> entryAfter(std::optional<std::string_view> key, const char* call);
 };
@@ -85,7 +87,6 @@ void DBStoreImpl::close() {
 void DBStoreImpl::sync() {
     BTreeFile& tree = openFile();
     if (const int error = tree.checkpoint()) tree.fail("sync", error);
-    bytesLogged = 0;
 }
 
 void DBStoreImpl::syncOrWarn() noexcept {
@@ -93,17 +94,23 @@ void DBStoreImpl::syncOrWarn() noexcept {
         sync();
     } catch (const std::exception& error) {
         LOG(logger, WARN, "%s is not up to date: %s", path.c_str(), error.what());
-        // Not again with every change.
-        bytesLogged = 0;
+        changesUntilRetry = CHANGES_UNTIL_RETRY;
     }
 }
 
-void DBStoreImpl::finishChange(const char* call, int error, size_t size,
-                               DBStore::Durability durability) {
+BTreeFile& DBStoreImpl::beginChange(const char* call, size_t size) {
+    BTreeFile& tree = openFile();
+    if (const int error = tree.prepareChange(size)) tree.fail(call, error);
+    return tree;
+}
+
+void DBStoreImpl::finishChange(const char* call, int error, DBStore::Durability durability) {
     if (error == 0 && durability == DBStore::Durability::power) error = file->syncLog();
     if (error != 0) file->fail(call, error);
-    bytesLogged += size;
-    if (bytesLogged > LOG_LIMIT) syncOrWarn();
+    if (changesUntilRetry > 0)
+        --changesUntilRetry;
+    else if (file->logGrowth() > LOG_LIMIT)
+        syncOrWarn();
 }
 
 std::optional<Entry> DBStoreImpl::entryAfter(std::optional<std::string_view> key,
@@ -165,20 +172,20 @@ bool DBStore::removeFiles(const std::string& path) { return BTreeFile::remove(pa
 void DBStore::store(std::string_view key, std::string_view value, Durability durability,
                     Existing existing) {
     const Lock hold(m_impl->mutex);
-    BTreeFile& tree = m_impl->openFile();
+    BTreeFile& tree = m_impl->beginChange("store", key.size() + value.size());
     DBT keyItem = lend(key), valueItem = lend(value);
     const int error = tree->put(tree.get(), nullptr, &keyItem, &valueItem,
                                 existing == Existing::refuse ? DB_NOOVERWRITE : 0);
     if (error == DB_KEYEXIST) throw AlreadyException("duplicated key", 0);
-    m_impl->finishChange("store", error, key.size() + value.size(), durability);
+    m_impl->finishChange("store", error, durability);
 }
 
 void DBStore::remove(std::string_view key, Durability durability) {
     const Lock hold(m_impl->mutex);
-    BTreeFile& tree = m_impl->openFile();
+    BTreeFile& tree = m_impl->beginChange("remove", 0);
     DBT item = lend(key);
     const int error = tree->del(tree.get(), nullptr, &item, 0);
-    m_impl->finishChange("remove", error == DB_NOTFOUND ? 0 : error, key.size(), durability);
+    m_impl->finishChange("remove", error == DB_NOTFOUND ? 0 : error, durability);
 }
 
 void DBStore::sync() {

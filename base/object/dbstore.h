@@ -33,7 +33,8 @@ public:
     DBStore();
 
     // Does nothing when the store is open. Throws BadDataException when the file is damaged;
-    // opening it again with `truncate` replaces it. Throws IOException for all else.
+    // opening it again with `truncate` replaces it. Throws IOException for all else. On a full
+    // disk a store can be opened and read; changes fail until there is room.
     void open(const std::string& path, OpenMode mode, mode_t permissions = 0600);
     // Makes all changes outlive a power cut. A failure is logged.
     void close();

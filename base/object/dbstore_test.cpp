@@ -46,6 +46,12 @@ protected:
         return keys;
     }
 
+    void fillDisk() const {
+        std::ofstream other(folder + "/other", std::ios::app);
+        while (other << std::string(4096, 'x') << std::flush) {
+        }
+    }
+
     void fill(int entries) {
         for (int i = 0; i < entries; ++i) store.store(std::to_string(i), value);
     }
@@ -301,21 +307,48 @@ TEST_F(Store, FullDiskFailsOneCallAndLosesNothing) {
     EXPECT_GT(stored, 1000);
     EXPECT_EQ(countEntries(), stored);
     store.close();
-    EXPECT_EQ(errorOf<BadDataException>([&] {
-                  try {
-                      store.open(path, Mode::write);
-                  } catch (const IOException&) {
-                  }
-              }),
-              "none")
-        << "whoever sees damage throws the file away";
+    fillDisk();
+    store.open(path, Mode::write);
+    EXPECT_EQ(countEntries(), stored);
+    EXPECT_THROW(store.store("more", value), IOException);
+    EXPECT_TRUE(store.exists("0"));
 
     fs::remove(folder + "/other");
-    store.open(path, Mode::write);
     EXPECT_EQ(countEntries(), stored);
     store.store("more", value);
     store.close();
     EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+TEST_F(Store, IsReadWhenOthersHaveFilledTheDisk) {
+    // More than the cache holds, so that reading has to write changed pages out.
+    constexpr int ENTRIES = 24'000, UNSYNCED = 2000;
+    const std::string large(1000, 'v');
+    store.close();
+    ASSERT_EQ(mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=128m"), 0);
+    store.open(path, Mode::write);
+    for (int i = 0; i < ENTRIES; ++i) {
+        if (i == ENTRIES - UNSYNCED) store.sync();
+        store.store(std::to_string(i), large);
+    }
+    fillDisk();
+    for (const Mode mode : {Mode::read, Mode::write, Mode::read}) {
+        for (int i = 0; i < ENTRIES; ++i) ASSERT_EQ(store.fetch(std::to_string(i)), large);
+        store.close();
+        fillDisk();
+        store.open(path, mode);
+    }
+    store.close();
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+TEST_F(Store, KeepsItsLogShortWhileEntriesAreRemoved) {
+    constexpr int ENTRIES = 10'000;
+    for (int i = 0; i < ENTRIES; ++i) store.store(std::to_string(i), std::string(2000, 'v'));
+    for (int i = 0; i < ENTRIES; ++i) store.remove(std::to_string(i));
+    uintmax_t size = 0;
+    for (const auto& file : fs::directory_iterator(path + ".log")) size += file.file_size();
+    EXPECT_LT(size, 12u << 20);
 }
 
 TEST_F(Store, WorksAgainAfterTooManyOpenFiles) {
