@@ -1,6 +1,9 @@
 #include "base/dns/cache.h"
 
+#include <algorithm>
+
 #include "base/dns/servers.h"
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
@@ -14,6 +17,7 @@ LogCategory logger("dns.resolver");
 
 // A host asks for some hundred names; whoever makes it ask for more shall not fill its memory.
 constexpr size_t MAX_RECORDS = 10000;
+constexpr std::chrono::seconds DOUBTFUL_LIFETIME{5};
 
 std::chrono::seconds cacheTimeout() {
     const int64_t older = Props().getTime("quorad.dns.cache.timeout", 's', 300);
@@ -59,16 +63,22 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
         return;
     }
     LOG(logger, DEBUG, "Async cache reload for %c%s", static_cast<char>(kind), name.c_str());
-    switch (kind) {
-        case DnsCache::Kind::host:
-            queryHost(name, routeCheck, Deadline::never(), CacheUse::bypass);
-            break;
-        case DnsCache::Kind::address:
-            queryPtr(name, Deadline::never(), CacheUse::bypass);
-            break;
-        case DnsCache::Kind::service:
-            querySrvRecords(name, Deadline::never(), CacheUse::bypass);
-            break;
+    try {
+        switch (kind) {
+            case DnsCache::Kind::host:
+                queryHost(name, routeCheck, Deadline::never(), CacheUse::bypass);
+                break;
+            case DnsCache::Kind::address:
+                queryPtr(name, Deadline::never(), CacheUse::bypass);
+                break;
+            case DnsCache::Kind::service:
+                querySrvRecords(name, Deadline::never(), CacheUse::bypass);
+                break;
+        }
+    } catch (const TryAgainException&) {
+        // Many servers never tell about a short name, whose record came from a search domain. The
+        // next look-up goes that way again.
+        dnsCache().erase(kind, name);
     }
 }
 
@@ -101,9 +111,8 @@ std::optional<DnsCache::Record> DnsCache::read(Kind kind, std::string_view name)
     }
     LOG(logger, TRACE, "DNS cache %s %s: %s", found ? "hit" : "miss", key.c_str(),
         found ? textOf(*found).c_str() : "");
-    if (found && found->expires < monotonicNow() && !renewLater(kind, name, found->routeCheck))
-        return std::nullopt;
-    return found;
+    if (!found || found->expires >= monotonicNow()) return found;
+    return !found->isDoubtful && renewLater(kind, name, found->routeCheck) ? found : std::nullopt;
 }
 
 void DnsCache::write(Kind kind, std::string_view name, Record record) {
@@ -116,7 +125,9 @@ void DnsCache::write(Kind kind, std::string_view name, Record record) {
     }
     std::string key = keyOf(kind, name);
     LOG(logger, TRACE, "DNS write cache %s: %s", key.c_str(), textOf(record).c_str());
-    if (!record.expires) record.expires = monotonicNow() + cacheTimeout();
+    const std::chrono::seconds lifetime =
+        record.isDoubtful ? std::min(cacheTimeout(), DOUBTFUL_LIFETIME) : cacheTimeout();
+    if (!record.expires) record.expires = monotonicNow() + lifetime;
     const std::lock_guard hold(m_mutex);
     if (m_records.size() >= MAX_RECORDS) m_records.clear();
     m_records[std::move(key)] = std::move(record);
@@ -127,6 +138,12 @@ bool DnsCache::isFresh(Kind kind, std::string_view name) const {
     const std::lock_guard hold(m_mutex);
     const auto record = m_records.find(key);
     return record != m_records.end() && record->second.expires >= monotonicNow();
+}
+
+void DnsCache::erase(Kind kind, std::string_view name) {
+    const std::string key = keyOf(kind, name);
+    const std::lock_guard hold(m_mutex);
+    m_records.erase(key);
 }
 
 void DnsCache::flush() {

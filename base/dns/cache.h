@@ -20,12 +20,14 @@ public:
 
     // The answer to one question; which pointer counts depends on the kind.
     struct Record {
-        HostentPtr host;
-        SrvRecordsPtr services;
+        HostentPtr host{};
+        SrvRecordsPtr services{};
         // Whether the host's addresses were tried.
         RouteCheck routeCheck = RouteCheck::no;
         // Set by `write` for an answer that is new.
         std::optional<Clock::Monotonic> expires{};
+        // "There is none", while some server could not be asked. That is kept for seconds only.
+        bool isDoubtful = false;
     };
 
     struct Counters {
@@ -40,6 +42,7 @@ public:
     // Whether there is an answer that hasn't expired.
     bool isFresh(Kind kind, std::string_view name) const;
 
+    void erase(Kind kind, std::string_view name);
     void flush();
     // Appends the contents as text, for diagnostics.
     void dumpCache(std::string& text) const;

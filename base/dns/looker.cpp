@@ -116,13 +116,14 @@ DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
         m_status = UNUSABLE_NAME;
         const NetBuf question = encodeDnsQuestion(name, type, recurse);
         m_status = FAILED;
-        m_socket.setDeadline(deadline.within(timeout));
+        const Deadline endOfTry = deadline.within(timeout);
+        m_socket.setDeadline(endOfTry);
         // Servers close idle connections, and in a broken one no answer can be found.
         if (m_transport == DnsTransport::tcp) m_socket.disconnect();
         try {
             if (m_socket.isClosed()) connect();
             send(question);
-            DnsMessage reply = receiveAnswer(question);
+            DnsMessage reply = receiveAnswer(question, endOfTry);
             m_status = reply.responseCode();
             if (!reply.isTruncated()) return reply;
             m_status = TRUNCATED;
@@ -157,8 +158,8 @@ void NSLooker::send(const NetBuf& question) {
 }
 
 // Whoever knows our port can send us anything, so what is no answer to the question is passed over.
-DnsMessage NSLooker::receiveAnswer(const NetBuf& question) {
-    for (;;) {
+DnsMessage NSLooker::receiveAnswer(const NetBuf& question, Deadline deadline) {
+    do {
         try {
             DnsMessage reply(receiveMessage());
             if (reply.answers(question)) return reply;
@@ -170,7 +171,8 @@ DnsMessage NSLooker::receiveAnswer(const NetBuf& question) {
         } catch (const ZORVException& e) {
             LOG(logger, DEBUG, "%s sent what is no answer: %s", m_server.c_str(), e.what());
         }
-    }
+    } while (!deadline.hasPassed());
+    throw BSDSocketsException("no answer among what " + m_server + " keeps sending", ETIME);
 }
 
 NetBuf NSLooker::receiveMessage() {

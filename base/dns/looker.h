@@ -65,7 +65,7 @@ private:
     DnsMessage exchange(std::string_view name, DnsType type, bool recurse, Deadline deadline);
     void connect();
     void send(const NetBuf& question);
-    DnsMessage receiveAnswer(const NetBuf& question);
+    DnsMessage receiveAnswer(const NetBuf& question, Deadline deadline);
     NetBuf receiveMessage();
     std::string receiveBytes(size_t count);
 

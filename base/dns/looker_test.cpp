@@ -162,5 +162,19 @@ TEST(NSLooker, AsksForTheReversedAddress) {
     EXPECT_THAT(host->addresses, ElementsAre("10.1.2.3"));
 }
 
+TEST(NSLooker, EndsInTimeWhileThePeerKeepsSending) {
+    const Descriptor listener = listenAt(SERVER, 53, SOCK_STREAM);
+    const Deadline tired = Deadline::after(20s);
+    const std::jthread flood([&] {
+        const Descriptor client(accept(listener, nullptr, nullptr));
+        const std::string emptyMessages(1 << 16, '\0');
+        while (!tired.hasPassed() &&
+               send(client, emptyMessages.data(), emptyMessages.size(), MSG_NOSIGNAL) > 0) {
+        }
+    });
+    EXPECT_THROW(tcpLooker().lookup("host.a", true, Deadline::after(200ms)), TimeoutException);
+    EXPECT_FALSE(tired.hasPassed());
+}
+
 }  // namespace
 }  // namespace zorv

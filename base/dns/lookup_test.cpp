@@ -67,7 +67,7 @@ TEST_F(Lookup, ReadsTheHostsFileFirst) {
     EXPECT_EQ(byName("10.0.0.8"), "10.0.0.8  10.0.0.8");
     EXPECT_EQ(byName("test.z"), "");
     Props().loadText("dns.check.etc.hosts: no\n");
-    EXPECT_THROW(byName("nick"), DNSUnavailableException);
+    EXPECT_THROW(byName("nick"), TryAgainException);
     Props().loadText("dns.check.etc.hosts: yes\n");
 }
 
@@ -85,7 +85,7 @@ TEST_F(Lookup, TriesTheSearchDomains) {
     EXPECT_EQ(byName("host"), "host.y  10.0.0.2");
     EXPECT_EQ(server.questions(), asked);
     // A name with a dot at its end is complete.
-    EXPECT_THROW(byName("host."), DNSUnavailableException);
+    EXPECT_THROW(byName("host."), TryAgainException);
     EXPECT_EQ(show(searchDomainLookup("host.x", false, RouteCheck::no)), "host.x  10.0.0.1");
     EXPECT_EQ(canonicalHostName("HOST"), "host.y");
     Props().loadText("dns.search:\n");

@@ -2,8 +2,6 @@
 
 #include <arpa/inet.h>
 
-#include <array>
-
 #include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/text.h"
@@ -22,16 +20,11 @@ constexpr size_t MAX_LABEL = 63;
 // A name has 127 labels at most, and each pointer should bring a new one.
 constexpr int MAX_POINTERS = 127;
 
-// Drawn in stock, since each draw is a system call.
-uint16_t randomId() {
-    static thread_local std::array<uint16_t, 64> stock;
-    static thread_local size_t left = 0;
-    if (left == 0) {
-        std::string_view(Generate(sizeof stock))
-            .copy(reinterpret_cast<char*>(stock.data()), sizeof stock);
-        left = stock.size();
-    }
-    return stock[--left];
+// Drawn one by one: a stock of them would be copied into every child of this process.
+uint16_t randomId() { return readUint16LE(std::string_view(Generate(sizeof(uint16_t))).data()); }
+
+[[noreturn]] void throwWrongLength(const std::string& name) {
+    throw BadDataException(VS("a DNS record of %s has a wrong length", name.c_str()), 0);
 }
 
 uint8_t byteAt(std::string_view message, size_t offset) {
@@ -154,6 +147,7 @@ std::vector<DnsMessage::Record> DnsMessage::readRecords(size_t count) {
         const size_t end = m_reply.cursor() + size;
         switch (record.type) {
             case DnsType::A:
+                if (size != sizeof(in_addr_t)) throwWrongLength(record.name);
                 record.value = ipv4ToText(htonl(m_reply.getUint32()));
                 break;
             case DnsType::SRV:
@@ -169,9 +163,7 @@ std::vector<DnsMessage::Record> DnsMessage::readRecords(size_t count) {
             default:
                 m_reply.getBytes(size);
         }
-        if (m_reply.cursor() != end)
-            throw BadDataException(VS("a DNS record of %s has a wrong length", record.name.c_str()),
-                                   0);
+        if (m_reply.cursor() != end) throwWrongLength(record.name);
         if (dnsClass == CLASS_INTERNET) records.push_back(std::move(record));
     }
     return records;

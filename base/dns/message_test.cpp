@@ -135,7 +135,7 @@ TEST(DnsMessage, KnowsWhichQuestionItAnswers) {
 TEST(DnsMessage, IsRefusedWhenDamaged) {
     const std::string asked = question("host.a", DnsType::A);
     EXPECT_THROW(DnsMessage{NetBuf(asked)}, DADirException);
-    EXPECT_THROW(parse(TestReply(asked).add("host.a", DnsType::A, "\x0a\0\0"s)), Base_Exception);
+    EXPECT_THROW(parse(TestReply(asked).add("host.a", DnsType::A, "\x0a\0\0"s)), BadDataException);
     EXPECT_THROW(parse(TestReply(asked).add("host.a", DnsType::A, "\x0a\0\0\1\1"s)),
                  Base_Exception);
     EXPECT_THROW(parse(TestReply(asked).add("host.a", DnsType::SRV, "\0\0"s)), Base_Exception);
@@ -143,6 +143,24 @@ TEST(DnsMessage, IsRefusedWhenDamaged) {
     const std::string whole = TestReply(asked).addAddress("host.a", "10.0.0.1").bytes();
     for (size_t size = 0; size < whole.size(); ++size)
         EXPECT_THROW(DnsMessage{NetBuf(whole.substr(0, size))}, Base_Exception) << size;
+}
+
+TEST(DnsMessage, HasOtherIdsInAForkedChild) {
+    const auto nextIds = [] {
+        std::string ids;
+        for (int i = 0; i < 8; ++i) ids += question("host.a", DnsType::A).substr(0, 2);
+        return ids;
+    };
+    nextIds();
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    const std::string own = nextIds();
+    if (child == 0) _exit(write(ends[1], own.data(), own.size()) < 0);
+    std::string childs(own.size(), '\0');
+    ASSERT_EQ(read(ends[0], childs.data(), childs.size()), std::ssize(childs));
+    waitpid(child, nullptr, 0);
+    EXPECT_NE(own, childs);
 }
 
 }  // namespace

@@ -19,65 +19,75 @@ bool isFound(const HostentPtr& host) { return host && !host->addresses.empty(); 
 bool isFound(const SrvRecordsPtr& services) { return services && !services->empty(); }
 
 // Asks the current server over UDP, and over TCP when that brought no whole answer. Nothing when
-// the server says neither yes nor no.
+// the server says neither yes nor no by the deadline.
 template <class Answer, class Ask>
 std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask) {
     for (const DnsTransport transport : {DnsTransport::udp, DnsTransport::tcp}) {
-        if (transport == DnsTransport::tcp && servers.isSuspect()) break;
         NSLooker looker = servers.makeLooker(transport);
         Answer answer;
         try {
-            answer = ask(looker);
+            answer = ask(looker, deadline);
         } catch (const ZORVException&) {
             // There is no name that DNS can't carry.
             if (looker.status() == NSLooker::UNUSABLE_NAME) {
                 servers.finish();
                 return nullptr;
             }
-            // The server had less time than it is allowed, and nothing is booked.
-            if (deadline.hasPassed()) throw TimeoutException("timeout during DNS lookup", 0);
         }
         servers.recordResult(looker);
         const int status = looker.status();
         if (status == NSLooker::NO_ERROR || status == NSLooker::NO_SUCH_NAME) return answer;
-        if (status > 0) break;
+        if (status > 0 || deadline.hasPassed()) break;
     }
     return std::nullopt;
 }
 
+template <class Answer>
+struct Result {
+    Answer answer;
+    // The answer is "there is none", and a server that might know better could not be asked.
+    bool isDoubtful = false;
+};
+
 // Asks one server after the other until one has what is wanted. "There is none" is believed of the
 // first one, or only when nobody knows better.
 template <class Answer, class Ask>
-Answer askServers(std::string_view name, bool all, Deadline deadline, Ask ask) {
+Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, Ask ask) {
+    const std::string failure = VS("No DNS server could tell about %s", std::string(name).c_str());
     for (const bool swept : {false, true}) {
         DnsServers servers(deadline);
         std::optional<Answer> negative;
-        while (servers.next()) {
-            const std::optional<Answer> answer = askServer<Answer>(servers, deadline, ask);
+        bool anyFailed = false;
+        while (!deadline.hasPassed() && servers.next()) {
+            // With an answer in hand, the caller shall keep some of its time.
+            const Deadline share = servers.shareOfTime(negative ? 1 : 0);
+            const std::optional<Answer> answer = askServer<Answer>(servers, share, ask);
+            anyFailed = anyFailed || !answer;
             if (!answer) continue;
-            if (isFound(*answer) || !all) return *answer;
+            if (isFound(*answer)) return {*answer};
             if (!negative || !*negative) negative = answer;
+            if (!all) break;
         }
-        if (negative) return *negative;
-        if (servers.anyReplied() || swept) break;
+        if (negative) return {*negative, anyFailed || servers.anySkipped() || deadline.hasPassed()};
+        if (deadline.hasPassed()) throw TimeoutException("timeout during DNS lookup", 0);
+        if (servers.anyAlive()) throw TryAgainException(failure, NSLooker::SERVER_FAILURE);
         // All that were alive have fallen silent. Another one may answer by now.
-        sweep(SweepDepth::deep, deadline);
+        if (!swept) sweep(SweepDepth::deep, deadline);
     }
-    throw DNSUnavailableException(
-        VS("No DNS server could tell about %s", std::string(name).c_str()));
+    throw DNSUnavailableException(failure);
 }
 
 bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
 
-// Keeps the host for the next ones who ask, with the addresses that its caller gets. One that was
-// known already expires when it would have.
-HostentPtr storeHostRecord(std::string_view name, HostentPtr host, RouteCheck routeCheck,
-                           Deadline deadline, std::optional<Clock::Monotonic> expires = {}) {
-    if (routeCheck == RouteCheck::yes) host = preferReachable(std::move(host), deadline);
+// Keeps the host for the next ones who ask, with the addresses that its caller gets. A record that
+// was known already expires when it would have.
+HostentPtr storeHostRecord(std::string_view name, DnsCache::Record record, RouteCheck routeCheck,
+                           Deadline deadline) {
+    if (routeCheck == RouteCheck::yes) record.host = preferReachable(record.host, deadline);
     // What could not be finished is to be checked again.
-    if (deadline.hasPassed()) routeCheck = RouteCheck::no;
-    dnsCache().write(DnsCache::Kind::host, name, {host, nullptr, routeCheck, expires});
-    return host;
+    record.routeCheck = deadline.hasPassed() ? RouteCheck::no : routeCheck;
+    dnsCache().write(DnsCache::Kind::host, name, record);
+    return record.host;
 }
 
 bool isIPv4Address(std::string_view text) {
@@ -96,13 +106,13 @@ HostentPtr queryHost(std::string_view name, RouteCheck routeCheck, Deadline dead
     if (cache == CacheUse::read) {
         if (const auto known = dnsCache().read(DnsCache::Kind::host, name)) {
             if (routeCheck <= known->routeCheck) return known->host;
-            return storeHostRecord(name, known->host, routeCheck, deadline, known->expires);
+            return storeHostRecord(name, *known, routeCheck, deadline);
         }
     }
-    HostentPtr host = askServers<HostentPtr>(
+    const auto [host, isDoubtful] = askServers<HostentPtr>(
         name, asksAllServers(), deadline,
-        [&](NSLooker& looker) { return looker.lookup(name, true, deadline); });
-    return storeHostRecord(name, std::move(host), routeCheck, deadline);
+        [&](NSLooker& looker, Deadline share) { return looker.lookup(name, true, share); });
+    return storeHostRecord(name, {.host = host, .isDoubtful = isDoubtful}, routeCheck, deadline);
 }
 
 HostentPtr queryPtr(std::string_view address, Deadline deadline, CacheUse cache) {
@@ -110,10 +120,10 @@ HostentPtr queryPtr(std::string_view address, Deadline deadline, CacheUse cache)
     if (cache == CacheUse::read)
         if (const auto known = dnsCache().read(DnsCache::Kind::address, address))
             return known->host;
-    const HostentPtr host = askServers<HostentPtr>(address, false, deadline, [&](NSLooker& looker) {
-        return looker.lookupPtr(address, true, deadline);
-    });
-    dnsCache().write(DnsCache::Kind::address, address, {host, nullptr, RouteCheck::no});
+    const auto [host, isDoubtful] = askServers<HostentPtr>(
+        address, false, deadline,
+        [&](NSLooker& looker, Deadline share) { return looker.lookupPtr(address, true, share); });
+    dnsCache().write(DnsCache::Kind::address, address, {.host = host, .isDoubtful = isDoubtful});
     return host;
 }
 
@@ -122,9 +132,9 @@ SrvRecordsPtr querySrvRecords(std::string_view name, Deadline deadline, CacheUse
     if (cache == CacheUse::read)
         if (const auto known = dnsCache().read(DnsCache::Kind::service, name))
             return known->services;
-    const SrvRecordsPtr services = askServers<SrvRecordsPtr>(
-        name, asksAllServers(), deadline, [&](NSLooker& looker) -> SrvRecordsPtr {
-            SrvRecords found = looker.lookupSrv(name, true, deadline);
+    const auto [services, isDoubtful] = askServers<SrvRecordsPtr>(
+        name, asksAllServers(), deadline, [&](NSLooker& looker, Deadline share) -> SrvRecordsPtr {
+            SrvRecords found = looker.lookupSrv(name, true, share);
             if (looker.status() == NSLooker::NO_SUCH_NAME) return nullptr;
             return std::make_shared<const SrvRecords>(std::move(found));
         });
@@ -136,7 +146,8 @@ SrvRecordsPtr querySrvRecords(std::string_view name, Deadline deadline, CacheUse
                              {std::make_shared<const Hostent>(host), nullptr, RouteCheck::no});
         }
     }
-    dnsCache().write(DnsCache::Kind::service, name, {nullptr, services, RouteCheck::no});
+    dnsCache().write(DnsCache::Kind::service, name,
+                     {.services = services, .isDoubtful = isDoubtful});
     return services;
 }
 

@@ -5,8 +5,9 @@
 //   null                         there is no such name
 //   no addresses, or no records  the name exists, but has none of these
 //   anything else                found
-//   an exception                 nobody could answer: DNSUnavailableException, or TimeoutException
-//                                when the caller's deadline came first
+//   an exception                 DNSUnavailableException: no DNS server answers at all
+//                                TryAgainException: servers answer, but can't tell about this name
+//                                TimeoutException: the caller's deadline came first
 #pragma once
 
 #include <cstdint>

@@ -461,7 +461,7 @@ std::string dnsServersStateText() {
     return text + "\n";
 }
 
-DnsServers::DnsServers(Deadline deadline) {
+DnsServers::DnsServers(Deadline deadline) : m_deadline(deadline) {
     ServerList& all = list();
     for (;;) {
         checkDnsServersChanged();
@@ -474,39 +474,58 @@ DnsServers::DnsServers(Deadline deadline) {
     }
 }
 
-void DnsServers::leaveOut(DnsSvrInfo& server) {
-    {
-        const std::lock_guard hold(list().mutex);
-        if (!std::exchange(server.alive, false)) return;
-    }
-    LOG(logger, WARN, "DNS server %s does not answer and is left out for a while",
-        server.ip.c_str());
+// A server may be silent about one name because it waits for a forwarder. The probe is a question
+// that it answers by itself.
+bool DnsServers::probe() {
+    DnsSvrInfo& server = current();
+    const std::vector<seconds> timeouts = timeoutsOf(DnsTransport::udp);
+    const Deadline end = shareOfTime(1);
+    const bool alive = IsDnsServerAlive(server.ip, timeouts.empty() ? seconds(1) : timeouts.front(),
+                                        DnsTransport::udp, end);
+    // A server that had less time than it is allowed is not known to be dead.
+    if (!alive && end.hasPassed()) return false;
+    m_anyAlive = m_anyAlive || alive;
+    std::unique_lock held(list().mutex);
+    const bool wasAlive = std::exchange(server.alive, alive);
+    held.unlock();
+    if (wasAlive && !alive)
+        LOG(logger, WARN, "DNS server %s does not answer and is left out for a while",
+            server.ip.c_str());
+    return alive;
 }
 
 bool DnsServers::next() {
-    if (!m_replied) leaveOut(current());
-    m_replied = true;
+    if (!std::exchange(m_replied, true)) probe();
     const seconds rest = deadResweepInterval();
-    const auto now = monotonicNow();
-    const std::lock_guard hold(list().mutex);
     while (m_next < m_servers.size()) {
         DnsSvrInfo& server = *m_servers[m_next++];
-        m_suspect = !server.alive;
+        std::unique_lock held(list().mutex);
+        const bool isAlive = server.alive;
         // While DNS is down it takes a sweep to find the first server.
-        if (m_suspect && (!isDnsUp() || now - server.lastTried < rest)) continue;
-        // One look-up pays for the try, not all that come while it lasts.
-        server.lastTried = now;
-        m_replied = false;
-        return true;
+        const bool isDue = !isAlive && isDnsUp() && monotonicNow() - server.lastTried >= rest;
+        // One look-up pays for the probe, not all that come while it lasts.
+        if (isDue) server.lastTried = monotonicNow();
+        held.unlock();
+        if (isAlive || (isDue && probe())) {
+            m_replied = false;
+            return true;
+        }
+        m_anySkipped = true;
     }
     return false;
 }
 
+Deadline DnsServers::shareOfTime(size_t spareShares) const {
+    if (m_deadline.isNever()) return m_deadline;
+    const std::lock_guard hold(list().mutex);
+    const auto behind = std::count_if(m_servers.begin() + m_next, m_servers.end(),
+                                      [](const ServerPtr& server) { return server->alive; });
+    return m_deadline.within(m_deadline.remaining() / (1 + behind + spareShares));
+}
+
 NSLooker DnsServers::makeLooker(DnsTransport transport) {
-    std::vector<seconds> timeouts = timeoutsOf(transport);
-    if (m_suspect && !timeouts.empty()) timeouts.resize(1);
     m_start = monotonicNow();
-    return NSLooker(current().ip, std::move(timeouts), transport);
+    return NSLooker(current().ip, timeoutsOf(transport), transport);
 }
 
 void DnsServers::finish() {
@@ -524,8 +543,7 @@ void DnsServers::recordResult(const NSLooker& looker) {
         current().record(looker.transport(), status, elapsed);
         if (status >= 0 || status == NSLooker::TRUNCATED) {
             current().alive = true;
-            m_suspect = false;
-            m_replied = m_anyReplied = true;
+            m_replied = m_anyAlive = true;
         }
         if (status == NSLooker::NO_ERROR && all.favorite != looker.server())
             favored = setFavorite(all, looker.server());

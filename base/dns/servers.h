@@ -2,8 +2,8 @@
 //
 // They are the setting "dns.servers", else those of /etc/resolv.conf. A sweep asks them for a sign
 // of life; one runs when the list is new and when nobody answered, and threads that need one at the
-// same moment share it. In between look-ups keep the books: a server that was silent is left out
-// for a while.
+// same moment share it. In between, a server that leaves a question unanswered is asked for a sign
+// of life too, and is left out for a while only if it gives none.
 #pragma once
 
 #include <cstdint>
@@ -55,30 +55,35 @@ public:
     // Waits for the first sweep over a new list. Throws as `sweep`.
     explicit DnsServers(Deadline deadline);
 
-    // Moves on to the next server that may answer; false at the end. The one before, when it has
-    // said nothing at all, is left out from now on.
+    // Moves on to the next server that may answer; false at the end. The one before is probed first
+    // if it has said nothing at all.
     bool next();
+    // The current server's share of the time, which leaves as much for each server behind it and
+    // for `spareShares` more.
+    Deadline shareOfTime(size_t spareShares) const;
     // An engine for the current server.
     NSLooker makeLooker(DnsTransport transport);
-    // Whether the current server was silent lately. It gets one short try.
-    bool isSuspect() const { return m_suspect; }
     // Books what came of the engine's question.
     void recordResult(const NSLooker& looker);
     // There is nothing to ask: `next` returns false, and the current server is not to blame.
     void finish();
-    // Whether any server said anything.
-    bool anyReplied() const { return m_anyReplied; }
+    // Whether any server has answered the question or a probe.
+    bool anyAlive() const { return m_anyAlive; }
+    // Whether a server was passed over because it is left out.
+    bool anySkipped() const { return m_anySkipped; }
 
 private:
     DnsSvrInfo& current() { return *m_servers[m_next - 1]; }
-    static void leaveOut(DnsSvrInfo& server);
+    // Asks the current server for a sign of life, and takes it in or leaves it out.
+    bool probe();
 
+    const Deadline m_deadline;
     std::vector<std::shared_ptr<DnsSvrInfo>> m_servers;
     size_t m_next = 0;
     Clock::Monotonic m_start{};
-    bool m_suspect = false;
     bool m_replied = true;
-    bool m_anyReplied = false;
+    bool m_anyAlive = false;
+    bool m_anySkipped = false;
 };
 
 }  // namespace zorv

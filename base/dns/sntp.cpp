@@ -66,6 +66,7 @@ struct NtpMessage {
     int leap() const { return static_cast<uint8_t>(bytes[0]) >> 6; }
     int version() const { return bytes[0] >> 3 & 7; }
     int mode() const { return bytes[0] & 7; }
+    int stratum() const { return static_cast<uint8_t>(bytes[1]); }
     Timestamp originate() const { return timestampAt(24); }
     Timestamp receive() const { return timestampAt(32); }
     Timestamp transmit() const { return timestampAt(40); }
@@ -102,6 +103,9 @@ const char* refusal(const NtpMessage& message, Timestamp sent) {
     if (message.mode() != NtpMessage::SERVER) return "incorrect NTP protocol mode";
     if (message.originate() != sent) return "incorrect NTP originate timestamp";
     if (message.leap() == NtpMessage::NOT_SYNCHRONIZED) return "NTP server not synchronized";
+    // Stratum 0 is a server's way to refuse, and a time of 0 is none (RFC 4330, section 5).
+    if (message.stratum() == 0 || message.receive() == 0 || message.transmit() == 0)
+        return "NTP server not synchronized";
     return nullptr;
 }
 

@@ -116,6 +116,7 @@ private:
             for (int i = 0; i < m_answers; ++i) {
                 std::string answer(48, '\0');
                 answer[0] = 0x24;  // version 4, server
+                answer[1] = 2;     // stratum
                 answer.replace(24, 8, request, 40, 8);
                 putTime(answer, 32);
                 putTime(answer, 40);
@@ -171,6 +172,8 @@ TEST_F(Sntp, RefusesWhatIsNoAnswer) {
     } cases[] = {
         {"empty", [](std::string& answer) { answer.clear(); }},
         {"too short", [](std::string& answer) { answer.pop_back(); }},
+        {"stratum 0", [](std::string& answer) { answer[1] = 0; }},
+        {"no times", [](std::string& answer) { answer.replace(32, 16, 16, '\0'); }},
         {"version 2", [](std::string& answer) { answer[0] = 0x14; }},
         {"from a client", [](std::string& answer) { answer[0] = 0x23; }},
         {"to another request", [](std::string& answer) { answer[31] ^= 1; }},
