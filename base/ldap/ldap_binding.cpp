@@ -19,6 +19,7 @@ LogCategory libraryLogger("external.openldap");
 // What the library says about its own work. The settings are the process's, not a connection's.
 void configureLibraryLog() {
     if (!Props().getBool(PN::OPENLDAP_LOGGING_ENABLED, false)) return;
+    initLdapLibrary();
     constexpr int EVERYTHING = -1;
     const int level = Props().getInt(PN::OPENLDAP_LOGGING_LEVEL, EVERYTHING);
     const BER_LOG_PRINT_FN print = [](const char* text) { LOG(libraryLogger, DEBUG, "%s", text); };

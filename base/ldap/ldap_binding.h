@@ -42,6 +42,9 @@ public:
     // Connects to "host" or "host:port", in place of the connection before. Nobody is logged on
     // then.
     void openConnection(const std::string& server);
+    // Logs on with a password, which travels in the clear. Throws LDAPException, also for an empty
+    // password, with which servers let anybody in as nobody.
+    void simpleBind(const std::string& userDN, std::string_view password);
     virtual void disconnect();
     // False also after the connection was lost. It doesn't come back by itself, since nobody would
     // be logged on any more.

@@ -256,4 +256,21 @@ TEST(LDAPBinding, TakesItsTimeoutsFromTheConfiguration) {
     Props().deleteProperty("quorad.ldap.timeout.search");
 }
 
+TEST_F(LDAPBindingTest, HasNothingBehindTheLastPage) {
+    const auto search =
+        binding->pagedSearch(10, {.filter = "(cn=user1)", .base = "ou=many,dc=example,dc=test"});
+    ASSERT_TRUE(search->done && search->objects.size() == 1);
+    search->nextPage();
+    EXPECT_TRUE(search->done && search->objects.empty());
+}
+
+TEST_F(LDAPBindingTest, LogsOnWithASimpleBind) {
+    const std::string admin = "cn=admin,dc=example,dc=test";
+    for (const char* password : {"wrong", ""})
+        EXPECT_THROW(binding->simpleBind(admin, password), LDAPException) << password;
+    binding->simpleBind(admin, "secret");
+    // The server's size limit doesn't hold for its administrator.
+    EXPECT_GT(binding->search({.base = "ou=many,dc=example,dc=test"}).size(), 500u);
+}
+
 }  // namespace zorv

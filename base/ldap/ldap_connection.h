@@ -29,6 +29,7 @@ public:
     void setProblem(std::string text) { m_problem = std::move(text); }
     Transport transport() const { return m_socket.transport(); }
     uint16_t port() const { return m_socket.port(); }
+    bool isClosedByServer() const { return m_socket.isClosedByServer(); }
     // No other connection of this process has it.
     uint64_t id() const { return m_id; }
 

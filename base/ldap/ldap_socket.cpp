@@ -1,9 +1,11 @@
 #include "base/ldap/ldap_socket.h"
 
 #include <arpa/inet.h>
+#include <dlfcn.h>
 #include <lber.h>
 #include <netinet/tcp.h>
 #include <openldap.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -44,7 +46,22 @@ std::vector<std::string> addressesOf(const std::string& host, Deadline deadline)
     return found->addresses;
 }
 
+// While it sets itself up, the library looks this host's name up without any limit on the wait. It
+// has no option against that, but starts from the text in a variable that it exports, and an
+// address needs no look-up. Only its own SASL and TLS code, which isn't used here, wants the name.
+void setUpLibrary() {
+    auto* const hostName = static_cast<char**>(dlsym(RTLD_DEFAULT, "ldap_int_hostname"));
+    if (hostName && !*hostName) *hostName = ber_strdup("127.0.0.1");
+    int version;
+    ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+}
+
 }  // namespace
+
+void initLdapLibrary() {
+    static std::once_flag called;
+    std::call_once(called, setUpLibrary);
+}
 
 // What the library calls. Nothing in here throws.
 struct LdapSocket::Layer {
@@ -98,12 +115,7 @@ LdapSocket::LdapSocket(const std::string& server, Transport transport, Deadline 
 }
 
 LDAP* LdapSocket::createHandle() {
-    // The library sets itself up when it is first called, which must be by one thread alone.
-    static std::once_flag called;
-    std::call_once(called, [] {
-        int version;
-        ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
-    });
+    initLdapLibrary();
     LDAP* handle = nullptr;
     const int result = ldap_init_fd(m_socket, LDAP_PROTO_EXT, nullptr, &handle);
     if (result != LDAP_SUCCESS) throw LDAPException("ldap init", result);
@@ -111,6 +123,11 @@ LDAP* LdapSocket::createHandle() {
     ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer);
     ber_sockbuf_add_io(buffer, &Layer::functions, LBER_SBIOD_LEVEL_PROVIDER, this);
     return handle;
+}
+
+bool LdapSocket::isClosedByServer() const {
+    pollfd state{m_socket, POLLRDHUP, 0};
+    return poll(&state, 1, 0) > 0;
 }
 
 std::string LdapSocket::problem() const {

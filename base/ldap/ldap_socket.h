@@ -16,6 +16,9 @@ namespace zorv {
 
 enum class Transport { tcp, udp };
 
+// Comes before the first call of the LDAP library, which one thread alone must set up.
+void initLdapLibrary();
+
 class LdapSocket final {
 public:
     // Connects to "host" or "host:port" (389). Throws LDAPException, or DNSUnavailableException
@@ -33,6 +36,9 @@ public:
 
     Transport transport() const { return m_transport; }
     uint16_t port() const { return m_port; }
+
+    // Whether the server has hung up, as servers do on idle connections. Doesn't wait.
+    bool isClosedByServer() const;
 
     // What happened to the connection; empty as long as nothing did.
     std::string problem() const;

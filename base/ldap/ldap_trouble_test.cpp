@@ -43,6 +43,18 @@ bool asksFor(std::string_view request, std::string_view what) {
 
 }  // namespace
 
+// It stands first, since the library sets itself up once in a process.
+TEST(LdapTrouble, TheFirstConnectionAsksDnsNothing) {
+    std::ofstream("/etc/hosts") << "127.0.0.1 localhost\n";
+    std::ofstream("/etc/resolv.conf") << "nameserver 127.0.0.53\n";
+    const ScriptedServer dns("127.0.0.53", [](std::string_view question, DnsTransport) {
+        return std::vector{TestReply(question, NSLooker::NO_SUCH_NAME).bytes()};
+    });
+    const ScriptedDirectory server([](std::string_view, char) { return Reply(); });
+    connect();
+    EXPECT_EQ(dns.questions(), 0u);
+}
+
 TEST(LdapTrouble, EveryOperationEndsInTime) {
     const std::string half = ber::entry(1, DN, {{"cn", {"a"}}}).substr(0, 20);
     const struct {

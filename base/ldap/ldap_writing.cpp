@@ -153,4 +153,15 @@ void LDAPBinding::move(const ADObject& object, const std::string& newParent) {
            });
 }
 
+void LDAPBinding::simpleBind(const std::string& userDN, std::string_view password) {
+    const std::string task = "simple_bind user:" + userDN;
+    if (password.empty() && !userDN.empty())
+        throw LDAPException(task + " : the password is empty", LDAP_INVALID_CREDENTIALS);
+    berval credentials{password.size(), const_cast<char*>(password.data())};
+    change(task, "ldap_sasl_bind", userDN, [&](LDAP* handle, int* id) {
+        return ldap_sasl_bind(handle, userDN.c_str(), LDAP_SASL_SIMPLE, &credentials, nullptr,
+                              nullptr, id);
+    });
+}
+
 }  // namespace zorv

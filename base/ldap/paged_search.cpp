@@ -33,6 +33,8 @@ PagedObjectListImpl::~PagedObjectListImpl() {
 }
 
 void PagedObjectListImpl::nextPage() {
+    // Without a cookie the server would begin again.
+    if (done) return objects.clear();
     binding->doPagedSearch(*this, pageSize);
     ++pageCount;
 }

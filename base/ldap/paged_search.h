@@ -43,7 +43,8 @@ public:
     PagedObjectListImpl(const PagedObjectListImpl&) = delete;
     PagedObjectListImpl& operator=(const PagedObjectListImpl&) = delete;
 
-    // Replaces `objects`. After an exception the page before is still there.
+    // Replaces `objects`; there are none behind the last page. After an exception the page before
+    // is still there.
     void nextPage();
 
     // Fetches the pages.

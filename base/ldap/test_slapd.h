@@ -45,6 +45,7 @@ private:
                "modulepath /usr/lib/ldap\nmoduleload back_mdb\nallow update_anon\n"
                "sizelimit size.soft=500 size.hard=500 size.pr=500 size.prtotal=unlimited\n"
                "database mdb\nmaxsize 1073741824\nsuffix dc=example,dc=test\n"
+               "rootdn cn=admin,dc=example,dc=test\nrootpw secret\n"
                "access to * by * write\ndirectory "
             << folder << "/data\n";
         std::ofstream entries(folder + "/entries");
