@@ -10,6 +10,7 @@
 #include "base/kerberos/logon.h"
 #include "base/kerberos/user_names.h"
 #include "base/ldap/errors.h"
+#include "base/ldap/ldap_connection.h"
 #include "base/ldap/paged_search.h"
 #include "base/locate/dc_info.h"
 #include "base/locate/discovery.h"
@@ -29,17 +30,20 @@ KerberosPrincipal principalOf(krb5_context context, const std::string& user,
                           upper(domain));
 }
 
+}  // namespace
+
 // The global catalog belongs to the forest, whatever the domain.
-ADTarget targetBeside(ADBinding& other, bool globalCatalog) {
+ADTarget ADBinding::targetBeside(ADBinding& other, bool globalCatalog) {
     if (!globalCatalog || other.getFlags())
         return {other.getDomain(), globalCatalog, other.getServer(), other.getSite()};
-    const ADObject rootDse = other.fetch({.attributes = {"rootDomainNamingContext"}});
-    const std::string forest = DN::domainFromDN(rootDse.getString("rootDomainNamingContext"));
+    std::string forest = other.state().forest;
+    if (forest.empty()) {
+        const ADObject rootDse = other.fetch({.attributes = {"rootDomainNamingContext"}});
+        forest = DN::domainFromDN(rootDse.getString("rootDomainNamingContext"));
+    }
     LOG(logger, DEBUG, "Binding to domain '%s'", forest.c_str());
     return {forest, true, "", other.getSite()};
 }
-
-}  // namespace
 
 struct ADBinding::OwnCache {
     OwnCache(const KerberosContext& original, const std::string& user, const std::string& domain)
@@ -74,15 +78,12 @@ ADBinding::ADBinding(const ADTarget& target, const std::string& ccacheName,
 
 ADBinding::ADBinding(const ADTarget& target, const std::string& user, const Shredder& password)
     : ADBinding(target, userNamed(user, target.domain)) {
-    m_gicCallback = gic_with_password_callback(password);
-    m_forgetsCallback = true;
+    m_renewal = {.callback = gic_with_password_callback(password), .isForgotten = true};
 }
 
 ADBinding::ADBinding(const ADTarget& target, ADBinding& other)
     : ADBinding(target, other.m_credentials) {
-    const Lock hold(other.m_mutex);
-    m_gicCallback = other.m_gicCallback;
-    m_forgetsCallback = other.m_forgetsCallback;
+    m_renewal = other.renewal();
     m_sdFlags = other.getSDFlags();
 }
 
@@ -91,8 +92,17 @@ ADBinding::ADBinding(ADBinding& other, bool globalCatalog)
 
 void ADBinding::setGicCallback(GicCallbackFn callback) {
     const Lock hold(m_mutex);
-    m_gicCallback = std::move(callback);
-    m_forgetsCallback = false;
+    setRenewal({.callback = std::move(callback), .owner = renewal().owner});
+}
+
+ADBinding::Renewal ADBinding::renewal() const {
+    const std::lock_guard hold(m_stateMutex);
+    return m_renewal;
+}
+
+void ADBinding::setRenewal(Renewal renewal) {
+    const std::lock_guard hold(m_stateMutex);
+    std::swap(m_renewal, renewal);
 }
 
 ADBinding::State ADBinding::state() const {
@@ -105,27 +115,45 @@ void ADBinding::setState(State state) {
     std::swap(m_state, state);
 }
 
+bool ADBinding::ensureConnection() {
+    if (isConnected() && !connection("connect").isClosedByServer()) return false;
+    connect();
+    return true;
+}
+
+bool ADBinding::dropConnection(const LDAPException& failure, bool wasNew) {
+    LOG(logger, DEBUG, "Giving up the connection to %s: %s", getServer().c_str(), failure.what());
+    disconnect();
+    // A healthy controller may need long for one search, and may drop a connection that was idle.
+    if (failure.rc() == LDAP_TIMEOUT) {
+        m_standing = Standing::timedOut;
+        return false;
+    }
+    if (!wasNew) return true;
+    reportFailure(getServer());
+    m_standing = Standing::failed;
+    return false;
+}
+
 template <class Operation>
 auto ADBinding::run(Access access, const Operation& operation) {
     const Lock hold(m_mutex);
-    if (!isConnected()) connect();
-    if (access == Access::write && !isWritable())
-        throw LDAPException(VS("The DC %s is not writable", getServer().c_str()), 0);
-    try {
-        return operation();
-    } catch (const LDAPException& e) {
-        if (isConnectionFailure(e)) {
-            reportFailure(getServer());
-            m_isServerLost = true;
-            disconnect();
+    for (;;) {
+        const bool isNew = access != Access::nextPage && ensureConnection();
+        if (access == Access::write && !isWritable())
+            throw LDAPException(VS("The DC %s is not writable", getServer().c_str()), 0);
+        try {
+            return operation();
+        } catch (const LDAPException& e) {
+            if (!isConnectionFailure(e) || !dropConnection(e, isNew) || access != Access::read)
+                throw;
         }
-        throw;
     }
 }
 
 bool ADBinding::isWritable() const {
     const DCInfoPtr dc = getDCInfo(getServer(), Sniff::ifNeeded);
-    return !dc->up || dc->has(DS_WRITABLE);
+    return dc->up && dc->has(DS_WRITABLE);
 }
 
 ADObject ADBinding::fetch(const FetchRequest& request) {
@@ -143,7 +171,8 @@ ADObjectList ADBinding::children(const ADObject& parent, const AttributeList& at
 void ADBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) {
     const Lock hold(m_mutex);
     checkConnectionOf(search);
-    run(Access::read, [&] { LDAPBinding::doPagedSearch(search, pageSize); });
+    run(search.cookie.empty() ? Access::read : Access::nextPage,
+        [&] { LDAPBinding::doPagedSearch(search, pageSize); });
 }
 
 void ADBinding::getAttributeValues(const ADObject& object, const std::string& name,

@@ -1,6 +1,11 @@
 // A binding to a domain of Active Directory. It finds a controller, logs on there with Kerberos and
-// protects what is exchanged. When the controller is lost in the middle of an operation, that one
-// fails and the next one goes to another controller.
+// protects what is exchanged.
+//
+// A connection that the controller has closed is replaced, and a read that loses an old connection
+// is repeated once on a new one. A change that was sent, a later page of a search, and whatever ran
+// out of time are never repeated: they throw what `isConnectionFailure` knows, and the next
+// operation connects anew. Only when a new connection fails is the controller reported and another
+// one taken, so callers don't call `reportFailure`.
 //
 //   ADBinding corp({.domain = "corp.example.com"}, getMachineCCacheName());
 //   const ADObject ann = corp.fetch({.dn = "CN=Ann,DC=corp,DC=example,DC=com"});
@@ -64,8 +69,8 @@ public:
     ADBinding(const ADTarget& target, const std::string& user, const Shredder& password);
     // With the tickets of another binding.
     ADBinding(const ADTarget& target, ADBinding& other);
-    // The same, to the same domain or to the global catalog of its forest. `other` is asked for the
-    // name of that.
+    // The same, to the same domain or to the global catalog of its forest. If `other` was never
+    // connected, it is asked for the name of that.
     ADBinding(ADBinding& other, bool globalCatalog);
 
     // Gets a new ticket-granting ticket when there is none that is valid. Without a callback the
@@ -100,7 +105,7 @@ public:
     void makeSDFlagsControl(SDFlags flags);
     SDFlags getSDFlags() const { return m_sdFlags; }
 
-    // False for a controller that has said that it takes no changes. Throws when its name can't be
+    // False for a controller that takes no changes or doesn't answer. Throws when its name can't be
     // looked up.
     bool isWritable() const;
 
@@ -142,6 +147,7 @@ private:
     struct State {
         std::string domain;
         std::string site;
+        std::string forest{};
         std::string peerAddress{};
         time_t connectTime = 0;
         int dcFunctionality = -1;
@@ -149,15 +155,28 @@ private:
         int forestFunctionality = -1;
         bool ntMixedDomain = false;
     };
-    enum class Access { read, write };
+    // How a binding gets new tickets.
+    struct Renewal {
+        GicCallbackFn callback{};
+        // The callback holds a password, which is forgotten when the tickets are there.
+        bool isForgotten = false;
+        // Whose tickets the cache held last, in case it vanishes.
+        std::string owner{};
+    };
+    enum class Access { read, nextPage, write };
+    // What is known against the controller that was used last.
+    enum class Standing { good, timedOut, failed };
 
     static Credentials ownerOf(const std::string& ccacheName, KerberosContextPtr context);
     static Credentials userNamed(const std::string& user, const std::string& domain);
+    static ADTarget targetBeside(ADBinding& other, bool globalCatalog);
     ADBinding(const ADTarget& target, Credentials credentials);
 
     State state() const;
     // For whoever holds the binding's lock.
     void setState(State state);
+    Renewal renewal() const;
+    void setRenewal(Renewal renewal);
     const Service& service() const;
 
     // The steps of `connect`.
@@ -169,8 +188,13 @@ private:
     void kerbAuthenticate(const std::string& realm);
     bool readMixedMode();
     void setControls();
-    // Without the filter that hides what replication conflicts have left.
-    std::vector<std::string> listSubtree(const std::string& dn);
+    // Without attributes, and without the filter that hides what replication conflicts have left.
+    ADObjectList listEntries(const std::string& dn, Scope scope);
+
+    // Returns whether the connection is a new one.
+    bool ensureConnection();
+    // Gives up the connection after its failure. Returns whether a new one may do better.
+    bool dropConnection(const LDAPException& failure, bool wasNew);
 
     // Does something with the directory, connected.
     template <class Operation>
@@ -180,15 +204,13 @@ private:
     const bool m_globalCatalog;
     std::atomic<SDFlags> m_sdFlags{SD_DACL};
 
-    // These belong to whoever holds the binding's lock.
-    GicCallbackFn m_gicCallback;
-    bool m_forgetsCallback = false;
-    // The last controller has failed us, so others come first.
-    bool m_isServerLost = false;
+    // Belongs to whoever holds the binding's lock.
+    Standing m_standing = Standing::good;
 
     // For those who ask while another thread connects.
     mutable std::mutex m_stateMutex;
     State m_state;
+    Renewal m_renewal;
 };
 
 // Whether the server is a controller of the domain.

@@ -31,6 +31,17 @@ void record(uint32_t event, const std::string& user, std::vector<AuditTrailParam
         {.category = "Trusted Path", .id = event, .user = user, .parameters = std::move(details)});
 }
 
+// Tells a controller that was busy with one search from one that is gone, sooner than a connection
+// would. One that is silent counts as dead until a search for controllers hears from it.
+bool answersPing(const std::string& server, const std::string& domain) {
+    constexpr std::chrono::seconds PATIENCE{2};
+    try {
+        return SniffDC(server, domain, PATIENCE, Deadline::never(), ServiceType::ldap)->up;
+    } catch (const ZORVException&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 void ADBinding::connect(const std::string& server, const std::string& site, Failover failover) {
@@ -38,7 +49,7 @@ void ADBinding::connect(const std::string& server, const std::string& site, Fail
     disconnect();
     if (!server.empty()) {
         setServer(lower(server));
-        m_isServerLost = false;
+        m_standing = Standing::good;
     }
     if (!site.empty()) {
         State next = state();
@@ -52,7 +63,7 @@ void ADBinding::connect(const std::string& server, const std::string& site, Fail
         disconnect();
         throw;
     }
-    m_isServerLost = false;
+    m_standing = Standing::good;
     LOG(logger, DEBUG, "Connected to domain:%s server:%s in %f secs", getDomain().c_str(),
         getServer().c_str(), std::chrono::duration<double>(monotonicNow() - start).count());
 }
@@ -82,12 +93,14 @@ void ADBinding::connectToDomain(Failover failover) {
     const auto attemptPreferred = [&] {
         return !preferred.empty() && walk.attempt({preferred, service().port});
     };
-    if (!m_isServerLost && attemptPreferred()) return;
+    if (m_standing == Standing::timedOut && !answersPing(preferred, domain))
+        m_standing = Standing::failed;
+    if (m_standing != Standing::failed && attemptPreferred()) return;
     if (failover == Failover::no) walk.fail();
     // A controller that has failed is taken for dead for a while. When there is no other, it is
     // time to ask whether it is back.
     if (walk.attemptLocated(GETDC_FLAGS_NONE) || walk.attemptLocated(GETDC_FLAGS_DONT_READ_CACHE) ||
-        attemptPreferred())
+        walk.attemptOthers() || attemptPreferred())
         return;
     walk.fail();
 }
@@ -135,6 +148,8 @@ std::string ADBinding::connectToServer(const ServerEntry& server) {
     ldap_get_option(connection("connect").handle(), LDAP_OPT_DESC, &socket);
     State next = state();
     if (domain.empty()) next.domain = found;
+    if (const std::string root = rootDse.getString("rootDomainNamingContext"); DN::isDN(root))
+        next.forest = DN::domainFromDN(root);
     next.dcFunctionality = rootDse.getInt("domainControllerFunctionality", 0);
     next.domainFunctionality = rootDse.getInt("domainFunctionality", 0);
     next.forestFunctionality = rootDse.getInt("forestFunctionality", 0);
@@ -187,9 +202,10 @@ void ADBinding::makeSDFlagsControl(SDFlags flags) {
 
 void ADBinding::kerbAuthenticate(const std::string& realm) {
     KerberosContext context = m_credentials.context->clone();
-    context.setGicCallback(m_gicCallback);
+    Renewal tickets = renewal();
+    context.setGicCallback(tickets.callback);
     const std::string service = "ldap/" + getServer() + "@" + realm;
-    const std::string user = GetUPN(context, getCCacheName());
+    std::string user = GetUPN(context, getCCacheName());
     const auto refuse = [&](const char* kind, const ZORVException& e) {
         record(2701, user, {service, e.what()});
         return VS("SASL bind to %s - GSSAPI Mechanism with %s error \"%s\"", service.c_str(), kind,
@@ -198,9 +214,12 @@ void ADBinding::kerbAuthenticate(const std::string& realm) {
     LOG(logger, DEBUG, "Performing LDAP binding with GSSAPI mechanisms to server - %s",
         getServer().c_str());
     try {
-        const KerberosCCacheHolder cache = resolveCCache(context, getCCacheName());
-        getServiceTicket(context, cache, parsePrincipal(context, service));
-        if (m_forgetsCallback) setGicCallback({});
+        const OpenCCache cache = openWithServiceTicket(
+            context, getCCacheName(), parsePrincipal(context, service), tickets.owner);
+        if (user.empty()) user = GetUPN(context, getCCacheName());
+        tickets.owner = user;
+        if (tickets.isForgotten) tickets.callback = {};
+        setRenewal(std::move(tickets));
         logonWithGssapi(connection("ldap_sasl_bind"), cache, service, configuredSecurityLayer(),
                         getTimeout());
     } catch (const KerberosException& e) {

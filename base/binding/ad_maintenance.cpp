@@ -50,16 +50,16 @@ void ADBinding::connectToWritable() {
     if (!isWritable()) throw NotFoundException(VS("Did not connect to a writable %s!", kind), 0);
 }
 
-std::vector<std::string> ADBinding::listSubtree(const std::string& dn) {
+ADObjectList ADBinding::listEntries(const std::string& dn, Scope scope) {
     const Lock hold(m_mutex);
-    if (!isConnected()) connect();
-    std::vector<std::string> dns;
+    ensureConnection();
+    ADObjectList entries;
     const auto end = connection("search").search(
-        {.base = dn, .attributes = {"1.1"}}, getSearchTimeout(), nullptr,
-        [&](LdapEntry& entry) { dns.push_back(ADObject(entry.dn()).dn()); });
+        {.base = dn, .attributes = {"1.1"}, .scope = scope}, getSearchTimeout(), nullptr,
+        [&](LdapEntry& entry) { entries.push_back(ADObject(entry.dn())); });
     // The rest can be listed when these are gone.
     if (end.code != LDAP_SUCCESS && end.code != LDAP_SIZELIMIT_EXCEEDED) fail(end.step, end.code);
-    return dns;
+    return entries;
 }
 
 void ADBinding::removeSubtree(const ADObject& top, bool disableTop) {
@@ -72,9 +72,14 @@ void ADBinding::removeSubtree(const ADObject& top, bool disableTop) {
     }
     ADBinding& remover = computer ? *computer : *this;
 
+    // Only the GUID tells the top entry for sure: a DN has many spellings.
+    const ADObjectList self = listEntries(top.dn(), Scope::base);
+    if (self.empty() || self.front().guid().isNull())
+        throw LDAPNoSuchObjectException("cannot identify " + top.dn(), LDAP_NO_SUCH_OBJECT);
     for (;;) {
-        std::vector<std::string> dns = listSubtree(top.dn());
-        std::erase_if(dns, [&](const std::string& dn) { return equalNoCase(dn, top.dn()); });
+        std::vector<std::string> dns;
+        for (const ADObject& entry : listEntries(top.dn(), Scope::subtree))
+            if (entry.guid() != self.front().guid()) dns.push_back(entry.dn());
         if (dns.empty()) break;
         // Every DN is longer than that of its parent, which has to go later.
         std::ranges::sort(dns, std::greater(), &std::string::size);

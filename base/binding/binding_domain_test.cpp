@@ -2,6 +2,7 @@
 #include <ldap.h>
 
 #include <filesystem>
+#include <future>
 
 #include "base/binding/ad_binding.h"
 #include "base/binding/canonical_names.h"
@@ -227,6 +228,21 @@ TEST_F(BindingInDomain, TellsWhyItCannotLogOn) {
          "bad password", "2701"},
         {"user", [&] { ADBinding(atDC1, "nobody", password()).connect(); }, 1001, "unknown user",
          "2701"},
+        {"zero byte",
+         [&] {
+             Shredder longer = password();
+             longer.append({"\0more", 5});
+             ADBinding(atDC1, "Administrator", longer).connect();
+         },
+         1030, "bad password", "2701"},
+        {"realm", [&] { ADBinding(atDC1, "ann@crop.test", password()).connect(); },
+         LDAP_CONNECT_ERROR, "Cannot resolve network address for KDC", "2701"},
+        {"link to root's cache",
+         [&] {
+             std::filesystem::create_symlink(administratorsCache().substr(5), "/tmp/krb5cc_1000");
+             ADBinding(atDC1, "FILE:/tmp/krb5cc_1000").connect();
+         },
+         KRB5_FCC_NOFILE, "No credentials cache found", ""},
         {"cache", [&] { ADBinding(atDC1, "FILE:/tmp/none").connect(); }, KRB5_FCC_NOFILE,
          "No credentials cache found", ""},
         {"wrong domain",
@@ -260,7 +276,7 @@ TEST_F(BindingInDomain, TellsWhyItCannotLogOn) {
         EXPECT_THAT(readFile(log), HasSubstr(c.event));
     }
     // None of this was the controller's fault.
-    EXPECT_TRUE(getDCInfo(DC1, Sniff::never)->up);
+    EXPECT_EQ(networkState().getDCStat(DC1).failures, 0u);
 }
 
 TEST_F(BindingInDomain, LogsOnAsTheComputer) {
@@ -286,7 +302,52 @@ TEST_F(BindingInDomain, LogsOnAsTheComputer) {
 
     startBinding();
     EXPECT_THAT(catalogsFromConfigurationSlot()("corp.test", ""), ElementsAre(DC1));
-    EXPECT_THAT(catalogsFromConfigurationSlot()("none.test", ""), ElementsAre());
+    EXPECT_THROW(catalogsFromConfigurationSlot()("none.test", ""), ZORVException);
+}
+
+TEST_F(BindingInDomain, LogsOnWhateverKrb5ConfSays) {
+    const std::string usual = readFile("/etc/krb5.conf");
+    for (const char* text :
+         {"[libdefaults]\n default_tgs_enctypes = rc4-hmac\n", "[realms]\n }\n"}) {
+        writeFile("/etc/krb5.conf", text);
+        EXPECT_NO_THROW(administrator()->connect()) << text;
+    }
+    writeFile("/etc/krb5.conf", usual);
+}
+
+TEST_F(BindingInDomain, LogsOnHoweverNamesAreSpelt) {
+    KerberosContext context;
+    EXPECT_EQ(getCredentialsForPrincipal(context, "Administrator@corp.test", password()).code, 0);
+
+    const KerberosPrincipal account = parsePrincipal(context, "HOST1$@corp.test");
+    writeKrb5Keytab(context, "Machine.password",
+                    {.principal = account,
+                     .computerName = "HOST1$",
+                     .kvno = 2,
+                     .keytabFile = "/tmp/upper.keytab"});
+    Props().loadText("quorad.krb5.keytab: /tmp/upper.keytab\n");
+    EXPECT_NO_THROW(getMachineCreds(context, snameToPrincipal(context), std::chrono::hours(1)));
+    Props().deleteProperty("quorad.krb5.keytab");
+}
+
+TEST_F(BindingInDomain, BlamesNobodyForASlowSearchAndKeepsNobodyWaiting) {
+    Relay relay("10.77.0.1");
+    const BindingPtr binding = administrator();
+    binding->connect();
+    binding->setSearchTimeout(std::chrono::seconds(2));
+    relay.cutAfter(0);
+    relay.takeTraffic();
+    auto search = std::async(std::launch::async, [&] { binding->search({.filter = "(cn=x)"}); });
+    while (relay.takeTraffic().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const ADBinding catalog(*binding, true);
+    EXPECT_NE(binding->getPeerAddress(), "") << "it has waited for the search to give up";
+    EXPECT_THROW(search.get(), LDAPException);
+    EXPECT_EQ(networkState().getDCStat(DC1).failures, 0u);
+    relay.cutAfter(SIZE_MAX);
+    EXPECT_NO_THROW(binding->fetch({}));
+
+    EXPECT_FALSE(
+        ADBinding({.domain = "corp.test", .server = "gone.corp.test"}, *binding).isWritable());
 }
 
 TEST_F(BindingInDomain, FindsObjectsByCanonicalName) {
@@ -350,7 +411,7 @@ TEST_F(BindingInDomain, RemovesWhatIsBelowAnObject) {
     const ADObject folder = add("OU=a," + ROOT, "organizationalUnit");
     add("CN=b,OU=a," + ROOT, "container");
     add("CN=longer than its parent,CN=b,OU=a," + ROOT, "container");
-    binding->removeSubtree(folder, false);
+    binding->removeSubtree(ADObject("ou=A, DC=corp, DC=test"), false);
     EXPECT_EQ(binding->search({.base = folder.dn()}).size(), 1u);
 
     // As the computer itself, whose account is gone after that.

@@ -6,6 +6,7 @@
 #include "base/binding/controller_walk.h"
 #include "base/binding/gssapi_logon.h"
 #include "base/binding/slots.h"
+#include "base/locate/network_state.h"
 
 namespace zorv {
 namespace {
@@ -96,8 +97,8 @@ TEST(ControllerWalk, StopsWhereOthersCannotHelp) {
         {"one only", walk(down, down, Failover::no), 1, LDAP_SERVER_DOWN, "ldap"},
         {"one refuses", walk(refused, down), 2, KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN, "kerberos"},
         {"both refuse", walk(down, refused), 2, KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN, "kerberos"},
-        {"no KDC", walk(kerberos(KRB5_KDC_UNREACH), down), 2, LDAP_CONNECT_ERROR,
-         "reconnect failed: ldap"},
+        {"no KDC", walk(kerberos(KRB5_KDC_UNREACH), down), 1, LDAP_CONNECT_ERROR,
+         "reconnect failed: kerberos"},
         {"down", walk(down, down), 2, LDAP_CONNECT_ERROR, "reconnect failed: ldap"},
     };
     for (const auto& c : cases) {
@@ -108,6 +109,16 @@ TEST(ControllerWalk, StopsWhereOthersCannotHelp) {
     agentExistsSlot().fill([] { return true; });
     EXPECT_EQ(walk(ConfFileException("none", 0), down).tried.size(), 2u);
     agentExistsSlot().fill({});
+}
+
+TEST(ControllerWalk, ReportsOnlyTheControllersOwnFaults) {
+    const auto failures = [](const char* dc) { return networkState().getDCStat(dc).failures; };
+    const unsigned first = failures("dc1"), second = failures("dc2");
+    walk(KerberosException("no ticket", KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN),
+         LDAPException("down", LDAP_SERVER_DOWN));
+    walk(DNSUnavailableException("DNS is down"), KerberosException("no KDC", KRB5_KDC_UNREACH));
+    EXPECT_EQ(failures("dc1"), first);
+    EXPECT_EQ(failures("dc2"), second + 1);
 }
 
 }  // namespace

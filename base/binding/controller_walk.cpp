@@ -9,6 +9,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
+#include "base/ldap/errors.h"
 
 namespace zorv {
 
@@ -16,26 +17,33 @@ namespace {
 
 LogCategory logger("base.bind.ad");
 
-// What Kerberos says is about the user or about this host, which is the same everywhere, except for
-// these.
-constexpr krb5_error_code CONTROLLER_ERRORS[] = {
-    KRB5_KDC_UNREACH,
-    KRB5_REALM_CANT_RESOLVE,
-    KRB5KRB_ERR_GENERIC,
-    KRB5KDC_ERR_SVC_UNAVAILABLE,
-    // Its own account is unknown, or has another password than it thinks.
-    KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN,
-    KRB5KRB_AP_ERR_MODIFIED,
-    KRB5KRB_AP_ERR_BADKEYVER,
-};
+// The controller has another password than its account: a fault of its own.
+constexpr krb5_error_code CONTROLLER_FAULTS[] = {KRB5KRB_AP_ERR_MODIFIED, KRB5KRB_AP_ERR_BADKEYVER};
+// There is no ticket for this controller, though it may be healthy. What else Kerberos says is
+// about the user, this host or the KDCs, and so is the same with every controller.
+constexpr krb5_error_code TICKET_ERRORS[] = {KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN, KRB5KRB_ERR_GENERIC,
+                                             KRB5KDC_ERR_SVC_UNAVAILABLE};
 
 template <class Exception>
 bool is(const ZORVException& e) {
     return dynamic_cast<const Exception*>(&e) != nullptr;
 }
 
+bool isControllersFault(const ZORVException& e) {
+    if (is<KerberosException>(e)) return std::ranges::count(CONTROLLER_FAULTS, e.rc()) > 0;
+    return is<LDAPException>(e) && isConnectionFailure(e);
+}
+
+// The Kerberos layer has tried the realm's KDCs itself, and reported those that were silent.
+bool lacksKdc(const ZORVException& e) {
+    if (is<BaseException>(e)) return e.rc() == result::NETWORK_ERROR;
+    return is<KerberosException>(e) &&
+           (e.rc() == KRB5_KDC_UNREACH || e.rc() == KRB5_REALM_CANT_RESOLVE);
+}
+
 bool mayOthersDoBetter(const ZORVException& e) {
-    if (is<KerberosException>(e)) return std::ranges::count(CONTROLLER_ERRORS, e.rc()) > 0;
+    if (is<KerberosException>(e))
+        return isControllersFault(e) || std::ranges::count(TICKET_ERRORS, e.rc()) > 0;
     if (is<ConfFileException>(e) || is<FipsNonCompliantException>(e)) return agentExistsSlot()();
     // That is the domain's policy.
     return !(is<LDAPException>(e) && e.rc() == LDAP_STRONG_AUTH_REQUIRED);
@@ -70,13 +78,16 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
             "connectToServiceInDomain: Failed to connect to %s: %s; tryPreferredServerOnly:%d.",
             hostPortString(server).c_str(), e.what(), m_failover == Failover::no);
         throwIfUserIsWrong(e);
-        // Who names the only one to try may have named the wrong one: that is no failure.
-        if (m_failover == Failover::no || !mayOthersDoBetter(e)) throw;
-        reportFailure(server.name);
-        const bool isRefusal = is<KerberosException>(e) && e.rc() != KRB5_KDC_UNREACH &&
-                               e.rc() != KRB5_REALM_CANT_RESOLVE;
-        if (isRefusal) m_refusal = std::current_exception();
+        // Without failover the caller chose the server, so it is not marked dead.
+        if (m_failover == Failover::no) throw;
         m_reason = e.what();
+        if (lacksKdc(e)) throw LDAPException("reconnect failed: " + m_reason, LDAP_CONNECT_ERROR);
+        if (!mayOthersDoBetter(e)) throw;
+        if (isControllersFault(e))
+            reportFailure(server.name);
+        else
+            m_hasSparedOne = true;
+        if (is<KerberosException>(e)) m_refusal = std::current_exception();
         return false;
     }
 }
@@ -85,12 +96,19 @@ bool ControllerWalk::attemptLocated(GetDCFlags flags) {
     ServerList servers;
     try {
         servers = getDCsForDomain(m_domain, m_service.type, flags);
+    } catch (const TryAgainException& e) {
+        // DNS works, but not for this domain: that leaves it out of reach.
+        m_reason = e.what();
     } catch (const std::exception& e) {
         LOG_DIAG(logger, "getDCsForDomain %s failed: %s", m_domain.c_str(), e.what());
         m_searchFailure = std::current_exception();
     }
     return std::any_of(servers.begin(), servers.end(),
                        [this](const ServerEntry& server) { return attempt(server); });
+}
+
+bool ControllerWalk::attemptOthers() {
+    return m_hasSparedOne && attemptLocated(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE);
 }
 
 void ControllerWalk::fail() const {

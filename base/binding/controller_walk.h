@@ -24,10 +24,15 @@ public:
 
     // True when it worked; false also for one that was tried before. Throws when the others can do
     // no better, or when there shall be no others: BaseException INVALID_PASSWORD for a wrong
-    // password and INVALID_USER for an unknown user, else what `connect` threw.
+    // password and INVALID_USER for an unknown user, LDAPException
+    // LDAP_CONNECT_ERROR when there is no KDC, else what `connect` threw. A controller is reported
+    // only when it could not be reached or could not read its own ticket.
     bool attempt(const ServerEntry& server);
     // Tries those that a search for the domain's controllers gives.
     bool attemptLocated(GetDCFlags flags);
+    // Tries all the others if a controller has failed without being reported, since a search would
+    // name that one again.
+    bool attemptOthers();
 
     // After the last one: throws what explains best that none will do.
     [[noreturn]] void fail() const;
@@ -39,6 +44,7 @@ private:
     const Failover m_failover;
 
     std::set<std::string> m_tried;
+    bool m_hasSparedOne = false;
     // What Kerberos said, which tells more than a controller that can't be reached.
     std::exception_ptr m_refusal;
     std::string m_reason;

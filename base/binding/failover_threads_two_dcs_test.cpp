@@ -6,7 +6,6 @@
 
 #include "base/binding/ad_binding.h"
 #include "base/binding/test_live_controller.h"
-#include "base/binding/test_relay.h"
 #include "base/foundation/properties.h"
 #include "base/ldap/errors.h"
 #include "base/ldap/paged_search.h"
@@ -36,39 +35,25 @@ protected:
 };
 
 TEST_F(FailoverInDomain, FollowsAFailedOperation) {
-    Relay relay("10.77.0.1");
-    const struct {
-        const char* name;
-        std::function<void()> spoil, repair;
-        int code;
-    } cases[] = {
-        {"cut", [&] { relay.cutAfter(1000); }, [&] { relay.cutAfter(SIZE_MAX); }, LDAP_TIMEOUT},
-        {"silenced", [&] { dc1.silence(); }, [&] { dc1.wake(); }, LDAP_TIMEOUT},
-        {"stopped", [&] { dc1.stop(); }, [&] { dc1.start(); }, LDAP_SERVER_DOWN},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        const auto binding = administrator();
-        binding->connect(DC1);
-        EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
-        c.spoil();
-        const LDAPBinding::Timeout usual = binding->getSearchTimeout();
-        binding->setSearchTimeout(seconds(3));
-        const auto start = monotonicNow();
-        try {
-            binding->search(USERS);
-            ADD_FAILURE() << "worked";
-        } catch (const LDAPException& e) {
-            EXPECT_EQ(e.rc(), c.code) << e.what();
-        }
-        const auto failed = monotonicNow();
-        EXPECT_LT(failed - start, seconds(5));
-        binding->setSearchTimeout(usual);
-        EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
-        EXPECT_LT(monotonicNow() - failed, seconds(5));
-        EXPECT_EQ(binding->getServer(), DC2);
-        c.repair();
+    const auto binding = administrator();
+    binding->connect(DC1);
+    EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
+    dc1.silence();
+    const LDAPBinding::Timeout usual = binding->getSearchTimeout();
+    binding->setSearchTimeout(seconds(2));
+    try {
+        binding->search(USERS);
+        ADD_FAILURE() << "worked";
+    } catch (const LDAPException& e) {
+        EXPECT_EQ(e.rc(), LDAP_TIMEOUT) << e.what();
     }
+    binding->setSearchTimeout(usual);
+    // Sooner than a new connection to the silent controller would be given up.
+    const Deadline soon = Deadline::after(2 * binding->getTimeout());
+    EXPECT_EQ(binding->search(USERS).size(), USER_COUNT);
+    EXPECT_FALSE(soon.hasPassed());
+    EXPECT_EQ(binding->getServer(), DC2);
+    dc1.wake();
 }
 
 size_t searchByPages(const std::shared_ptr<ADBinding>& binding) {

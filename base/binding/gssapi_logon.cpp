@@ -10,6 +10,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/enctypes.h"
 
 namespace zorv {
 
@@ -79,6 +80,8 @@ void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::s
                      SecurityLayer security, std::chrono::nanoseconds timeout) {
     const Level& level = levelOf(security);
     auto session = std::make_unique<GssSession>(cache, service, level.protection);
+    // GSS-API would look for the ticket by the enctypes of the host's krb5.conf.
+    session->setAllowableEtypes(readKrb5EncListFromConf());
     std::string answer;
     GssBuffer token;
     do {

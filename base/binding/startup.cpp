@@ -40,7 +40,7 @@ void startBinding() {
             LOG(logger, WARN,
                 "failed to find any DC with GC service for domain '%s' in site '%s': %s",
                 domain.c_str(), site.c_str(), e.what());
-            return std::vector<std::string>();
+            throw;
         }
     });
 }

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -62,6 +63,12 @@ public:
         m_rewrite = std::move(rewrite);
     }
 
+    // Closes the connections that there are, as a server does with idle ones.
+    void hangUp() {
+        const std::lock_guard hold(m_mutex);
+        for (const int client : m_clients) shutdown(client, SHUT_RDWR);
+    }
+
     // What the server has sent since the last call.
     std::string takeTraffic() {
         const std::lock_guard hold(m_mutex);
@@ -96,9 +103,14 @@ private:
         setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         setsockopt(server, SOL_SOCKET, SO_MARK, &mark, sizeof mark);
         std::string begun;
+        std::unique_lock held(m_mutex);
+        m_clients.insert(client);
+        held.unlock();
         if (connect(server, reinterpret_cast<const sockaddr*>(&m_server), sizeof m_server) == 0)
             while (passOn(client, server, begun)) {
             }
+        held.lock();
+        m_clients.erase(client);
     }
 
     // What the client is to get for these bytes. `begun` keeps a message that is not whole yet.
@@ -148,6 +160,7 @@ private:
     std::mutex m_mutex;
     std::string m_traffic;
     Rewrite m_rewrite;
+    std::set<int> m_clients;
     std::thread m_thread;
 };
 

@@ -1,6 +1,9 @@
 #include "base/kerberos/ccache.h"
 
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/kerberos/ccache_file.h"
+#include "base/kerberos/memory_file.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -67,6 +70,26 @@ KerberosCCacheHolder resolveCCache(krb5_context context, const std::string& name
     return cache;
 }
 
+std::optional<std::string> fileOfCCache(krb5_context context, krb5_ccache cache) {
+    if (std::string_view(krb5_cc_get_type(context, cache)) != "FILE") return std::nullopt;
+    return krb5_cc_get_name(context, cache);
+}
+
+OpenCCache openCCache(krb5_context context, const std::string& name, CCacheUse use) {
+    KerberosCCacheHolder cache = resolveCCache(context, name);
+    const auto path = fileOfCCache(context, cache);
+    if (!path) return {Descriptor(), std::move(cache)};
+    Descriptor file;
+    try {
+        file = use == CCacheUse::addTickets ? holdCCacheFile(*path) : copyCCacheFile(*path);
+    } catch (const ZORVException& e) {
+        logUnreadable(context, cache, e);
+    }
+    // No file has the path of a closed descriptor, so the library finds no cache there.
+    cache = resolveCCache(context, "FILE:" + pathOfDescriptor(file));
+    return {std::move(file), std::move(cache)};
+}
+
 bool isTGT(const krb5_creds& creds) {
     const krb5_principal server = creds.server;
     return server->length == 2 && textOf(server->data[0]) == TGS_NAME &&
@@ -89,7 +112,7 @@ std::optional<KerberosCreds> validTgt(krb5_context context, krb5_ccache cache) {
 }
 
 std::optional<KerberosCreds> hasValidTgt(krb5_context context, const std::string& cacheName) {
-    return validTgt(context, resolveCCache(context, cacheName));
+    return validTgt(context, openCCache(context, cacheName));
 }
 
 krb5_enctype getEncTypeFromCreds(const krb5_creds& creds) {
@@ -121,7 +144,7 @@ std::optional<TgtInfo> isKrb5CC(krb5_context context, krb5_ccache cache) {
 }
 
 std::string GetUPN(krb5_context context, const std::string& cacheName) {
-    const KerberosCCacheHolder cache = resolveCCache(context, cacheName);
+    const OpenCCache cache = openCCache(context, cacheName);
     KerberosPrincipal owner(context);
     if (const auto code = krb5_cc_get_principal(context, cache, owner.out())) {
         LOG(logger, DEBUG, "%s", KerbMessage(code, "krb5_cc_get_principal").c_str());
@@ -132,7 +155,7 @@ std::string GetUPN(krb5_context context, const std::string& cacheName) {
 
 bool ccacheHasCredentials(krb5_context context, const std::string& cacheName) {
     if (cacheName.empty()) return false;
-    const KerberosCCacheHolder cache = resolveCCache(context, cacheName);
+    const OpenCCache cache = openCCache(context, cacheName);
     try {
         return KerberosCCacheCursor(context, cache).next() != nullptr;
     } catch (const ZORVException& e) {
@@ -161,6 +184,12 @@ MemoryCCache MemoryCCache::copy() const {
     MemoryCCache other(m_context, m_client);
     checkKerberos(krb5_cc_copy_creds(m_context, m_cache, other.m_cache), "krb5_cc_copy_creds");
     return other;
+}
+
+void MemoryCCache::moveTo(krb5_ccache other) && {
+    checkKerberos(krb5_cc_move(m_context, m_cache, other), "store creds");
+    // The library has destroyed it.
+    m_cache.release();
 }
 
 std::string MemoryCCache::name() const {

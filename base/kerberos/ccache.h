@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/kerberos/handles.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
 
@@ -53,6 +54,26 @@ private:
 // Throws KerberosException.
 KerberosCCacheHolder resolveCCache(krb5_context context, const std::string& name);
 
+// The path of a cache that is a file.
+std::optional<std::string> fileOfCCache(krb5_context context, krb5_ccache cache);
+
+// A cache in use. One from a file stays what it was when it was opened, whatever others do to the
+// file's name.
+struct OpenCCache {
+    Descriptor file;
+    KerberosCCacheHolder cache;
+    operator krb5_ccache() const { return cache; }
+};
+
+enum class CCacheUse : bool { read, addTickets };
+
+// Opens a cache whose path a user may control, without ever waiting for that user. A file is read
+// from a copy in memory, and tickets that are added reach the file only if it is the caller's
+// alone. What is no regular file, and for root also a link, counts as a missing cache. Throws
+// KerberosException when there can't be such a cache.
+OpenCCache openCCache(krb5_context context, const std::string& name,
+                      CCacheUse use = CCacheUse::read);
+
 // Returns the library's code.
 inline krb5_error_code storeCreds(krb5_context context, krb5_ccache cache,
                                   const krb5_creds& creds) {
@@ -65,7 +86,8 @@ bool isTGT(const krb5_creds& creds);
 // The ticket-granting ticket for the realm of the cache's owner that hasn't expired yet. Nothing
 // also when the cache can't be read.
 std::optional<KerberosCreds> validTgt(krb5_context context, krb5_ccache cache);
-// The same by name. Throws KerberosException when there can't be such a cache.
+// The same by name, as `openCCache` reads it. Throws KerberosException when there can't be such a
+// cache.
 std::optional<KerberosCreds> hasValidTgt(krb5_context context, const std::string& cacheName);
 
 // The enctype of the session key. Throws KerberosException when there is none.
@@ -96,6 +118,8 @@ public:
     // Leaves nothing else in the cache.
     void replace(const krb5_creds& creds);
     MemoryCCache copy() const;
+    // Replaces the content of another cache by this one's, in one step where its kind allows.
+    void moveTo(krb5_ccache other) &&;
 
     operator krb5_ccache() const { return m_cache; }
     // Under which others in this process find it: "MEMORY:...".

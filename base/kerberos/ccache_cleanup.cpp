@@ -7,12 +7,14 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/ccache_ops.h"
 #include "base/kerberos/infinite_renewal.h"
 #include "base/kerberos/slots.h"
 #include "base/kerberos/user_names.h"
+#include "base/system/account_files.h"
 #include "base/system/active_users.h"
 #include "safe/clock.h"
 
@@ -44,8 +46,15 @@ Mode configuredMode() {
 }
 
 bool IsInExclusionList(const std::string& userName) {
-    return listContains(*Props().getValueList(PN::KRB5_CACHE_CLEAN_EXCLUSION), userName,
+    return listContains(*Props().getTrustedValueList(PN::KRB5_CACHE_CLEAN_EXCLUSION), userName,
                         Case::ignored);
+}
+
+uid_t uidOf(const std::string& userName) {
+    const ADObject user = lookUpUser(userName);
+    if (!user.isNull() && user.attributeExists("_Uid", true)) return user["_Uid"].toUInt();
+    if (const auto local = localGetpwnam(userName)) return local->uid;
+    throw BaseException("Invalid unix user " + userName, result::INVALID_USER);
 }
 
 struct Owner {
@@ -126,7 +135,7 @@ void Pass::clean(const Krb5CCacheOps& ops, const UserCCache& cache) {
                 owner.name.c_str());
             return;
         }
-        ops.cleanup(m_context, cache.name, owner.name);
+        ops.cleanup(m_context, cache, owner.name);
     }
     clearUserAuthInfoSlot()(owner.name, tgt->enctype);
 }
@@ -155,15 +164,14 @@ void clearCCache(krb5_context context, const std::string& userName, const std::s
             reason, cacheName.c_str());
         return;
     }
-    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true)) {
-        const ADObject user = lookUpUser(userName);
-        if (!user.isNull() && IsActiveUsername(user.getUInt("_Uid", 0))) {
-            LOG(logger, DEBUG, "Preserve credentials cache %s for active user %s",
-                cacheName.c_str(), userName.c_str());
-            return;
-        }
+    const Krb5CCacheOps& ops = getOps(cacheName);
+    const uid_t uid = uidOf(userName);
+    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true) && IsActiveUsername(uid)) {
+        LOG(logger, DEBUG, "Preserve credentials cache %s for active user %s", cacheName.c_str(),
+            userName.c_str());
+        return;
     }
-    getOps(cacheName).cleanup(context, cacheName, userName);
+    ops.cleanup(context, {cacheName, uid}, userName);
 }
 
 void cleanCCaches(krb5_context context) {

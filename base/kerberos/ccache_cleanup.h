@@ -10,7 +10,7 @@ namespace zorv {
 
 // Removes a cache of the user, unless the configuration keeps it: always, or as long as the user is
 // on this host where all logons share one cache. Throws a ZORVException when that isn't known, or
-// when the cache can't be removed.
+// when the cache can't be removed or is not the user's.
 void clearCCache(krb5_context context, const std::string& userName, const std::string& cacheName);
 
 // Looks through the caches of all users of the directory and removes those that the configuration

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <set>
 
+#include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/context.h"
 #include "base/kerberos/slots.h"
@@ -62,7 +63,9 @@ protected:
                                               : ADObject(nullptr));
         });
         findUserSlot().fill([=](const std::string& name) {
-            return std::optional(name == "ann" ? makeUser("ann", ANN) : ADObject(nullptr));
+            return std::optional(name == "ann"   ? makeUser("ann", ANN)
+                                 : name == "bob" ? makeUser("bob", BOB)
+                                                 : ADObject(nullptr));
         });
         clearUserAuthInfoSlot().fill(
             [this](const std::string& name, int) { forgotten.insert(name); });
@@ -181,10 +184,16 @@ TEST_F(CCacheCleanup, ClearsOneCache) {
         configure(c.settings);
         makeCaches();
         clearCCache(context, c.user, "");
-        clearCCache(context, c.user, "FILE:/tmp/caches/krb5cc_1000");
-        EXPECT_EQ(left().contains("1000"), c.stays) << c.settings << " " << c.user;
-        EXPECT_EQ(left().size(), c.stays ? 4u : 3u);
+        const std::string path = FOLDER + "/session";
+        store(path, c.user == "ann" ? ANN : BOB);
+        clearCCache(context, c.user, "FILE:" + path);
+        EXPECT_EQ(fs::remove(path), c.stays) << c.settings << " " << c.user;
+        EXPECT_EQ(left().size(), 4u);
     }
+    configure("");
+    writeFile("/etc/precious", "root's");
+    EXPECT_THROW(clearCCache(context, "ann", "FILE:/etc/precious"), BaseException);
+    EXPECT_TRUE(fs::exists("/etc/precious"));
     EXPECT_THROW(clearCCache(context, "bob", "DIR:/tmp/caches"), BadDataException);
 }
 

@@ -53,16 +53,57 @@ private:
     Descriptor m_folder;
 };
 
-// Makes sure that root puts a user's file only where the user could: the name may have come from
-// there, and folders can be links.
-Descriptor openFolder(const std::string& path, uid_t user) {
-    Descriptor folder(open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    struct stat status;
-    if (folder < 0 || fstat(folder, &status) != 0) throwSystemError("Cannot open " + path);
-    const bool isOpenToUser = status.st_uid == user || (status.st_mode & S_IWOTH);
-    if (geteuid() == 0 && !isOpenToUser && path != getKrb5CCacheDir())
-        throw BaseException("client doesn't own " + path, result::PERMISSION_ERROR);
-    return folder;
+[[noreturn]] void refuse(const std::string& what) {
+    throw BaseException("client doesn't own " + what, result::PERMISSION_ERROR);
+}
+
+// The place of a user's cache. Root may change only what the user could: the path may have come
+// from the user, and folders can be links.
+class UsersPlace final {
+public:
+    UsersPlace(const std::filesystem::path& path, uid_t user) : name(path.filename()) {
+        const std::string parent = path.has_parent_path() ? path.parent_path() : ".";
+        folder = Descriptor(open(parent.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        struct stat status;
+        if (folder < 0 || fstat(folder, &status) != 0) throwSystemError("Cannot open " + parent);
+        if (geteuid() != 0 || status.st_uid == user) return;
+
+        const bool isForCaches = parent == getKrb5CCacheDir();
+        if (!isForCaches && !(status.st_mode & S_IWOTH)) refuse(parent);
+        // Nobody shall keep a user from having tickets by taking the name first.
+        if (isForCaches && isReservedFor(user)) return;
+        if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+            mustBeNew = true;
+        else if (status.st_uid != user)
+            refuse(path);
+    }
+
+    const std::string name;
+    Descriptor folder;
+    // There was no file, so one that appears meanwhile is somebody else's.
+    bool mustBeNew = false;
+
+private:
+    bool isReservedFor(uid_t user) const {
+        return name == VS("krb5cc_%u", user) || name.starts_with(VS("krb5cc_vxq%u_", user));
+    }
+};
+
+Descriptor openCCacheFile(const std::string& path, struct stat& status) {
+    // A link leads other users than root only to what they may read anyway.
+    const int relaxed = ALLOW_ANY_OWNER | (geteuid() == 0 ? 0 : ALLOW_SYMBOLIC_LINK);
+    int refused;
+    Descriptor file(SecureOpen(path.c_str(), O_RDONLY, 0, relaxed, &refused));
+    if (file < 0) throw BaseException(fileSecurityMessage(path, refused), result::PERMISSION_ERROR);
+    if (fstat(file, &status) != 0) throwSystemError("stat ccache " + path);
+    return file;
+}
+
+Descriptor copyOf(const Descriptor& file, const std::string& path) {
+    Descriptor copy = makeMemoryFile("ccache");
+    if (const int error = copyContent(file, copy, MAXIMUM_SIZE))
+        throwSystemError("Cannot read " + path, error);
+    return copy;
 }
 
 }  // namespace
@@ -73,27 +114,32 @@ std::string getKrb5CCacheDir() {
     return folder.empty() ? "/tmp" : folder;
 }
 
-Descriptor copyCCacheFile(const std::string& path, uid_t owner) {
-    int refused;
-    const Descriptor file(SecureOpen(path.c_str(), O_RDONLY, 0, ALLOW_ANY_OWNER, &refused));
-    if (file < 0) throw BaseException(fileSecurityMessage(path, refused), result::PERMISSION_ERROR);
+Descriptor copyCCacheFile(const std::string& path, std::optional<uid_t> owner) {
     struct stat status;
-    if (fstat(file, &status) != 0) throwSystemError("stat ccache " + path);
-    if (status.st_uid != owner)
-        throw BaseException("client doesn't own cache", result::PERMISSION_ERROR);
-    Descriptor copy = makeMemoryFile("ccache");
-    if (const int error = copyContent(file, copy, MAXIMUM_SIZE))
-        throwSystemError("Cannot read " + path, error);
-    return copy;
+    const Descriptor file = openCCacheFile(path, status);
+    if (owner && status.st_uid != *owner) refuse("cache");
+    return copyOf(file, path);
+}
+
+Descriptor holdCCacheFile(const std::string& path) {
+    struct stat status;
+    Descriptor file = openCCacheFile(path, status);
+    const bool isPrivate = status.st_uid == geteuid() && !(status.st_mode & (S_IRWXG | S_IRWXO));
+    return isPrivate ? std::move(file) : copyOf(file, path);
+}
+
+void removeCCacheFile(const std::string& path, uid_t user) {
+    if (struct stat status; lstat(path.c_str(), &status) != 0 && errno == ENOENT) return;
+    const UsersPlace place(path, user);
+    if (!place.mustBeNew && unlinkat(place.folder, place.name.c_str(), 0) != 0 && errno != ENOENT)
+        throwSystemError("Cannot remove " + path);
 }
 
 void replaceCCacheFile(const std::string& path, uid_t user, gid_t group,
                        const std::function<void(const std::string& path)>& write) {
-    const std::filesystem::path target(path);
-    const std::string name = target.filename();
-    const Descriptor folder = openFolder(target.parent_path(), user);
+    const UsersPlace place(path, user);
     const PrivateFolder workplace(
-        VS("%s/%s.velmora.XXXXXX", pathOfDescriptor(folder).c_str(), name.c_str()));
+        VS("%s/%s.velmora.XXXXXX", pathOfDescriptor(place.folder).c_str(), place.name.c_str()));
     write(workplace.file());
 
     const Descriptor file(open(workplace.file().c_str(), O_RDONLY | O_CLOEXEC));
@@ -104,8 +150,11 @@ void replaceCCacheFile(const std::string& path, uid_t user, gid_t group,
                error, safeStrerror(error).c_str()),
             error);
     }
+    // A hard link, unlike a rename, replaces nothing.
+    const char* const made = PrivateFolder::FILE_NAME;
     if (fsync(file) != 0 ||
-        renameat(workplace, PrivateFolder::FILE_NAME, folder, name.c_str()) != 0)
+        (place.mustBeNew ? linkat(workplace, made, place.folder, place.name.c_str(), 0)
+                         : renameat(workplace, made, place.folder, place.name.c_str())) != 0)
         throwSystemError(VS("rename %s to %s", workplace.file().c_str(), path.c_str()));
 }
 

@@ -100,10 +100,10 @@ public:
         });
     }
 
-    void cleanup(krb5_context, const std::string& name,
+    void cleanup(krb5_context, const UserCCache& cache,
                  const std::string& userName) const override {
-        const std::string path = residualOf(name);
-        if (unlink(path.c_str()) != 0 && errno != ENOENT) throwSystemError("Cannot remove " + path);
+        const std::string path = residualOf(cache.name);
+        removeCCacheFile(path, cache.owner);
         LOG(logger, DEBUG, "removed credentials cache %s for user %s", path.c_str(),
             userName.c_str());
     }
@@ -158,6 +158,15 @@ public:
         changeKcmCacheOwner(context, residualOf(name), owner.uid, owner.gid);
         storeFor(owner, context, cache, creds);
     }
+
+    void cleanup(krb5_context context, const UserCCache& cache,
+                 const std::string& userName) const override {
+        const std::string name = residualOf(cache.name);
+        if (!listContains(listKcmCaches(context), name, Case::exact)) return;
+        if (kcmCacheOwner(context, name) != cache.owner)
+            throw BaseException("client doesn't own cache", result::PERMISSION_ERROR);
+        Krb5CCacheOps::cleanup(context, cache, userName);
+    }
 };
 
 class Krb5CCacheOpsMemory final : public Krb5CCacheOps {
@@ -186,10 +195,10 @@ OpenCCache Krb5CCacheOps::open(krb5_context context, const UserCCache& cache) co
     return {Descriptor(), resolveCCache(context, cache.name)};
 }
 
-void Krb5CCacheOps::cleanup(krb5_context context, const std::string& name,
+void Krb5CCacheOps::cleanup(krb5_context context, const UserCCache& cache,
                             const std::string&) const {
-    const auto code = krb5_cc_destroy(context, resolveCCache(context, name).release());
-    if (code != KRB5_FCC_NOFILE) checkKerberos(code, "destroying ccache " + name);
+    const auto code = krb5_cc_destroy(context, resolveCCache(context, cache.name).release());
+    if (code != KRB5_FCC_NOFILE) checkKerberos(code, "destroying ccache " + cache.name);
 }
 
 const Krb5CCacheOps& getOps(CCacheType type) {

@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "base/kerberos/ccache.h"
 #include "base/kerberos/ccache_location.h"
 #include "base/kerberos/handles.h"
-#include "safe/descriptor.h"
 
 namespace zorv {
 
@@ -20,14 +20,6 @@ struct UserCCache {
     // As the Kerberos library takes it: "FILE:/tmp/krb5cc_1000".
     std::string name;
     uid_t owner;
-};
-
-// A cache to be read. It is a copy when it came from a file, since the owner can change, lock or
-// exchange that at any moment.
-struct OpenCCache {
-    Descriptor copy;
-    KerberosCCacheHolder cache;
-    operator krb5_ccache() const { return cache; }
 };
 
 struct CCacheOwner {
@@ -55,7 +47,8 @@ public:
     virtual void store(krb5_context context, const std::string& name, const CCacheOwner& owner,
                        const krb5_creds& creds) const = 0;
     // Removes the cache. One that isn't there is no error. The user's name is for the log.
-    virtual void cleanup(krb5_context context, const std::string& name,
+    // Throws BaseException PERMISSION_ERROR when the cache is somebody else's.
+    virtual void cleanup(krb5_context context, const UserCCache& cache,
                          const std::string& userName) const;
 };
 

@@ -4,6 +4,7 @@
 #include "base/foundation/result_codes.h"
 #include "base/foundation/shredder.h"
 #include "base/kerberos/handles.h"
+#include "base/kerberos/kdc_servers.h"
 
 namespace zorv {
 
@@ -18,11 +19,16 @@ constexpr int SOFT_ERROR = 4;
 
 void changeKrb5Password(krb5_context context, const krb5_creds& creds,
                         std::string_view newPassword) {
+    // The library would set only what stands before it.
+    if (newPassword.find('\0') != newPassword.npos)
+        throw BaseException("password change rejected", result::PASSWORD_CHANGE_REJECTED);
     int result = -1;
     KerberosData resultName(context), details(context);
-    const krb5_error_code code = krb5_change_password(context, const_cast<krb5_creds*>(&creds),
-                                                      Shredder(newPassword).c_str(), &result,
-                                                      resultName.out(), details.out());
+    const krb5_error_code code = withKdcFailover([&] {
+        return krb5_change_password(context, const_cast<krb5_creds*>(&creds),
+                                    Shredder(newPassword).c_str(), &result, resultName.out(),
+                                    details.out());
+    });
     const std::string name(textOf(*resultName)), text(textOf(*details));
     LOG(logger, DEBUG, "Change password result: return code = %d %s, result code = %d %s", code,
         code ? text.c_str() : "", result, result ? name.c_str() : "");

@@ -9,6 +9,7 @@
 #include "base/foundation/text.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/error_status.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/profile.h"
 
 namespace zorv {
@@ -25,10 +26,12 @@ void vxq_krb5_trace_cb(krb5_context, const krb5_trace_info* info, void*) {
         LOG(traceLogger, DEBUG, "%s", info->message);
 }
 
-// Gives the library its own code back, which it insists on.
-krb5_error_code rememberStatus(krb5_context context, void* status, krb5_error_code code,
-                               const krb5_data*, const krb5_data*, const krb5_data* reply,
-                               krb5_data**) {
+// Sees the end of every exchange with a KDC. Gives the library its own code back, which it insists
+// on.
+krb5_error_code noteOutcome(krb5_context context, void* status, krb5_error_code code,
+                            const krb5_data*, const krb5_data*, const krb5_data* reply,
+                            krb5_data**) {
+    if (code == KRB5_KDC_UNREACH) reportUnreachableKdcs();
     krb5_error* error = nullptr;
     if (code || krb5_rd_error(context, reply, &error)) return code;
     if (const auto sent = extendedErrorStatus(textOf(error->e_data)))
@@ -51,7 +54,7 @@ struct KerberosContext::State {
     // Takes over the context.
     explicit State(krb5_context owned) : context(owned) {
         krb5_set_trace_callback(context, vxq_krb5_trace_cb, nullptr);
-        krb5_set_kdc_recv_hook(context, rememberStatus, &lastStatus);
+        krb5_set_kdc_recv_hook(context, noteOutcome, &lastStatus);
     }
     State(const State&) = delete;
     State& operator=(const State&) = delete;

@@ -125,5 +125,21 @@ TEST_F(Contexts, MakesErrorsReadable) {
     }
 }
 
+TEST_F(Contexts, RegisterTheK5loginModuleBeforeThoseOfKrb5Conf) {
+    writeFile(KRB5_CONF, "[plugins]\n localauth = {\n  module = other:/none.so\n }\n");
+    const KerberosContext context;
+    profile_t profile = nullptr;
+    ASSERT_EQ(krb5_get_profile(context, &profile), 0);
+    const char* const relation[] = {"plugins", "localauth", "module", nullptr};
+    char** modules = nullptr;
+    ASSERT_EQ(profile_get_values(profile, relation, &modules), 0);
+    EXPECT_STREQ(modules[0], "vxq_k5login:localauth/vxq_k5login.so");
+    EXPECT_STREQ(modules[1], "other:/none.so");
+    profile_free_list(modules);
+    profile_release(profile);
+    // The library's own rules hold while the module isn't installed.
+    EXPECT_TRUE(krb5_kuserok(context, parsePrincipal(context, "root"), "root"));
+}
+
 }  // namespace
 }  // namespace zorv

@@ -1,5 +1,7 @@
 #include "base/kerberos/for_user.h"
 
+#include "base/kerberos/kdc_servers.h"
+
 // The library exports this function, but none of its installed headers declares it.
 extern "C" krb5_error_code krb5_get_credentials_for_user(krb5_context, krb5_flags options,
                                                          krb5_ccache, krb5_creds* request,
@@ -15,8 +17,10 @@ KerberosCreds getTicketForUser(krb5_context context, krb5_ccache cache, krb5_pri
     request.client = user;
     request.server = self;
     krb5_creds* creds = nullptr;
-    if (const auto code =
-            krb5_get_credentials_for_user(context, OPTIONS, cache, &request, nullptr, &creds))
+    if (const auto code = withKdcFailover([&] {
+            return krb5_get_credentials_for_user(context, OPTIONS, cache, &request, nullptr,
+                                                 &creds);
+        }))
         throw KerberosException(KerbMessage(code, "while getting s4u self credentials"), code);
     return takeCreds(context, creds);
 }
@@ -29,8 +33,10 @@ KerberosCreds getDelegatedTicket(krb5_context context, krb5_ccache cache,
     request.server = target;
     request.second_ticket = evidence.ticket;
     krb5_creds* creds = nullptr;
-    if (const auto code = krb5_get_credentials(context, OPTIONS | KRB5_GC_CONSTRAINED_DELEGATION,
-                                               cache, &request, &creds))
+    if (const auto code = withKdcFailover([&] {
+            return krb5_get_credentials(context, OPTIONS | KRB5_GC_CONSTRAINED_DELEGATION, cache,
+                                        &request, &creds);
+        }))
         throw KerberosException(KerbMessage(code, "while getting s4u proxy credentials"), code);
     return takeCreds(context, creds);
 }

@@ -1,5 +1,7 @@
 #include "base/kerberos/handles.h"
 
+#include "base/foundation/text.h"
+
 namespace zorv {
 
 namespace {
@@ -37,6 +39,13 @@ KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,
 KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal) {
     KerberosPrincipal copy(context);
     checkKerberos(krb5_copy_principal(context, principal, copy.out()), "krb5_copy_principal");
+    return copy;
+}
+
+KerberosPrincipal withUpperCaseRealm(krb5_context context, krb5_const_principal principal) {
+    KerberosPrincipal copy = copyPrincipal(context, principal);
+    checkKerberos(krb5_set_principal_realm(context, copy, upper(textOf(principal->realm)).c_str()),
+                  "set realm");
     return copy;
 }
 

@@ -111,6 +111,8 @@ using KerberosData = KerberosContents<krb5_data, wipeData>;
 KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,
                                  const std::string& defaultRealm = {});
 KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal);
+// A controller finds its realm in any case, but answers and salts keys with the upper-case one.
+KerberosPrincipal withUpperCaseRealm(krb5_context context, krb5_const_principal principal);
 std::string unparsePrincipal(krb5_context context, krb5_const_principal principal);
 KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds);
 

@@ -26,13 +26,18 @@ bool isNameOf(const ADObject& user, const std::string& entry) {
 }
 
 bool isInUserList(const ADObject& user, const ValueList& entries) {
+    std::exception_ptr failure;
     for (const std::string& entry : entries) {
         try {
             if (isNameOf(user, entry)) return true;
-        } catch (const ZORVException& e) {
+        } catch (const BadDataException& e) {
             LOG(logger, DEBUG, "Name '%s' makes no sense, skipping: %s", entry.c_str(), e.what());
+        } catch (const ZORVException&) {
+            failure = std::current_exception();
         }
     }
+    // The entry that could not be resolved may be this user's.
+    if (failure) std::rethrow_exception(failure);
     return false;
 }
 
@@ -54,7 +59,7 @@ bool isInGroup(const std::string& userName, const std::string& group) {
 }  // namespace
 
 bool IsInInfiniteRenewalList(const std::string& userName) {
-    const auto users = Props().getValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_USERS);
+    const auto users = Props().getTrustedValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_USERS);
     if (!users->empty()) {
         const ADObject user = lookUpUser(userName);
         if (user.isNull()) {
@@ -67,7 +72,7 @@ bool IsInInfiniteRenewalList(const std::string& userName) {
             return true;
         }
     }
-    const auto groups = Props().getValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS);
+    const auto groups = Props().getTrustedValueList(PN::KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS);
     for (const std::string& group : *groups) {
         if (!isInGroup(userName, group)) continue;
         LOG(logger, DEBUG, "User %s is member of krb5 cache infinite renewal batch group %s",

@@ -23,6 +23,7 @@ ADObject makeAnn() {
 TEST(InfiniteRenewal, IsForUsersOfTheList) {
     parseNameSlot().fill([](const std::string& name) -> SplitName {
         if (name == "a,DC=") throw BadDataException("no DN");
+        if (name == "FAR\\ann") throw DNSUnavailableException("DNS is down");
         if (name.starts_with("CORP\\")) return {name.substr(5), "CORP.TEST"};
         const size_t at = name.find('@');
         return at == name.npos ? SplitName{name, ""}
@@ -49,6 +50,10 @@ TEST(InfiniteRenewal, IsForUsersOfTheList) {
         Props().setValueList(USERS, {"a,DC=", c.entry});
         EXPECT_EQ(IsInInfiniteRenewalList(c.user), c.isListed) << c.entry;
     }
+    Props().setValueList(USERS, {"FAR\\ann"});
+    EXPECT_THROW(IsInInfiniteRenewalList("annl"), DNSUnavailableException);
+    Props().setValueList(USERS, {"file:/etc/lost.list"});
+    EXPECT_THROW(IsInInfiniteRenewalList("annl"), ConfFileException);
     Props().deleteProperty(USERS);
 }
 

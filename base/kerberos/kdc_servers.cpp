@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include <memory>
+#include <utility>
 
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -17,9 +18,25 @@ namespace {
 
 LogCategory logger("dns.findkdc");
 
+// The library waits up to 18 seconds for each, and somebody is waiting to log on.
+constexpr int MOST_CONTROLLERS = 3;
+
+// The names of the controllers that this thread's request was sent to last.
+thread_local std::vector<std::string> addressed;
+// Inside `withKdcFailover`: the controllers that have left the request unanswered.
+thread_local std::vector<std::string>* givenUp = nullptr;
+
 std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcService service) {
     try {
-        return locateKdcSlot()(realm, service);
+        auto servers = locateKdcSlot()(realm, service);
+        addressed.clear();
+        if (!servers) return servers;
+        std::erase_if(*servers, [](const KdcServer& server) {
+            return givenUp && listContains(*givenUp, server.name, Case::exact);
+        });
+        for (const KdcServer& server : *servers)
+            if (!server.name.empty()) addressed.push_back(server.name);
+        return servers;
     } catch (const std::exception& e) {
         LOG(logger, DEBUG, "Locating the controllers of %s failed: %s", realm.c_str(), e.what());
         return std::vector<KdcServer>();
@@ -73,6 +90,36 @@ std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
         throw KerberosException(reason, KRB5_REALM_CANT_RESOLVE);
     }
     return servers;
+}
+
+void reportUnreachableKdcs() noexcept {
+    try {
+        for (const std::string& name : std::exchange(addressed, {})) {
+            LOG(logger, INFO, "The KDC %s does not answer", name.c_str());
+            if (givenUp) givenUp->push_back(name);
+            kdcUnreachableSlot()(name);
+        }
+    } catch (const std::exception& e) {
+        LOG(logger, WARN, "Cannot report a KDC that does not answer: %s", e.what());
+    }
+}
+
+krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request) {
+    struct Scope {
+        std::vector<std::string> names;
+        std::vector<std::string>* const outer = std::exchange(givenUp, &names);
+        ~Scope() { givenUp = outer; }
+    } failed;
+    for (int attempt = 1;; ++attempt) {
+        const size_t failedBefore = failed.names.size();
+        addressed.clear();
+        const krb5_error_code code = request();
+        // That there is no further controller says less than that the first one was silent.
+        if (code == KRB5_REALM_CANT_RESOLVE && attempt > 1) return KRB5_KDC_UNREACH;
+        if (code != KRB5_KDC_UNREACH && code != KRB5KDC_ERR_SVC_UNAVAILABLE) return code;
+        reportUnreachableKdcs();
+        if (failed.names.size() == failedBefore || attempt == MOST_CONTROLLERS) return code;
+    }
 }
 
 }  // namespace zorv

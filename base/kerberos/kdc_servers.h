@@ -1,8 +1,10 @@
 // The controllers of a realm, as krb5.conf would list them.
 #pragma once
 
+#include <krb5.h>
 #include <netinet/in.h>
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -16,6 +18,13 @@ namespace zorv {
 // there is no controller.
 std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
                                                        KdcService service);
+
+// Makes a call of the Kerberos library that goes to a KDC or a password server, and returns its
+// code. A controller that doesn't answer is reported, and the call is repeated with the next one.
+krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request);
+
+// Reports the controllers that `findKdcServers` gave this thread last: they did not answer.
+void reportUnreachableKdcs() noexcept;
 
 // The host's IPv4 addresses in network order; none when it is unknown. IPv6 isn't spoken with
 // controllers.

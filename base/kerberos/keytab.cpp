@@ -180,6 +180,21 @@ EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, k
     return enctypes;
 }
 
+KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal) {
+    std::vector<KerberosKeytabEntry> entries;
+    try {
+        entries = entriesOf(context, {}, principal);
+    } catch (const KerberosException&) {
+        // The logon will say what is wrong with the keytab.
+    }
+    const krb5_keytab_entry* last = lastWritten(entries);
+    const bool isKept = !last || std::ranges::any_of(entries, [&](const auto& entry) {
+        return entry->vno == last->vno &&
+               krb5_principal_compare(context, entry->principal, principal);
+    });
+    return copyPrincipal(context, isKept ? principal : last->principal);
+}
+
 std::string getComputerPrincipal() {
     return machineAccountName() + "@" + upper(loadSetting("domain"));
 }

@@ -74,6 +74,11 @@ KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path);
 EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
                                 const std::string& principal);
 
+// The principal as the host's keytab spells it in the entry that was written last. Controllers know
+// an account in any case, but the library finds keys only by the exact name. A principal without
+// entries stays as it is.
+KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal);
+
 // The principal of this computer: its account in the joined domain. These throw IOException when
 // the host hasn't joined one.
 std::string getComputerPrincipal();

@@ -45,7 +45,12 @@ void DeleteKeytabEntries(krb5_context context, KerberosKeytab& keytab,
 
 void cleanKrb5Keytab(krb5_context context, KerberosKeytab& keytab, const SpnList& spns,
                      unsigned numKeep, std::optional<krb5_kvno> newest) {
-    auto entries = entriesOfSpns(context, keytab, spns);
+    keepLastVersions(context, keytab, entriesOfSpns(context, keytab, spns), numKeep, newest);
+}
+
+void keepLastVersions(krb5_context context, KerberosKeytab& keytab,
+                      std::vector<KerberosKeytabEntry> entries, unsigned numKeep,
+                      std::optional<krb5_kvno> newest) {
     // When each key version was last written. Its entries may differ by a second.
     std::map<krb5_kvno, uint32_t> written;
     for (const auto& entry : entries) {

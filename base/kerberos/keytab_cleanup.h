@@ -1,8 +1,7 @@
 // Taking keys out of keytabs: those of some names, or their old versions.
 //
 // A list of names holds services ("host/web.corp.test"), accounts ("host1$") and classes of
-// services
-// ("host" for all of "host/..."). Case and realm don't matter.
+// services ("host" for all of "host/..."). Case and realm don't matter.
 #pragma once
 
 #include <krb5.h>
@@ -28,6 +27,10 @@ void DeleteKeytabEntries(krb5_context context, KerberosKeytab& keytab,
 // clock was wrong when another one was written.
 void cleanKrb5Keytab(krb5_context context, KerberosKeytab& keytab, const SpnList& spns,
                      unsigned numKeep, std::optional<krb5_kvno> newest = std::nullopt);
+// The same among these entries of the keytab.
+void keepLastVersions(krb5_context context, KerberosKeytab& keytab,
+                      std::vector<KerberosKeytabEntry> entries, unsigned numKeep,
+                      std::optional<krb5_kvno> newest);
 
 // Takes all entries for the names out of a keytab file. Returns their number. Also throws
 // SystemException when the file can't be read or written.

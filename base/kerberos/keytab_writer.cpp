@@ -50,12 +50,17 @@ EnctypeList GetSpnEncTypes(const KeytabAccount& account, const std::string& spn)
     return enctypes;
 }
 
+KerberosPrincipal principalOf(krb5_context context, const KeytabAccount& account,
+                              const std::string& name) {
+    const std::string realm(textOf(account.principal->realm));
+    return withUpperCaseRealm(context, parsePrincipal(context, name, realm));
+}
+
 Services servicesOf(krb5_context context, const KeytabAccount& account) {
     Services services;
     const auto add = [&](const std::string& name, const EnctypeList& enctypes) {
         try {
-            const std::string realm(textOf(account.principal->realm));
-            services.push_back({parsePrincipal(context, name, realm), enctypes});
+            services.push_back({principalOf(context, account, name), enctypes});
         } catch (const KerberosException& e) {
             // Anybody who may edit the account can write such a name into it.
             LOG(logger, WARN, "Skipping invalid service principal name %s: %s", name.c_str(),
@@ -107,18 +112,45 @@ std::string saltOf(krb5_context context, krb5_principal principal) {
     return salt;
 }
 
+// The entries of exactly these principals, in any case. The keytab may also hold keys of other
+// accounts and realms under similar names.
+std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const KerberosKeytab& keytab,
+                                           const Services& services) {
+    auto entries = readKeytab(context, keytab);
+    std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
+        return std::ranges::none_of(services, [&](const Service& service) {
+            return krb5_principal_compare_flags(context, entry->principal, service.principal,
+                                                KRB5_PRINCIPAL_COMPARE_CASEFOLD);
+        });
+    });
+    return entries;
+}
+
+// Versions count anew after a new join. The library takes the highest one, so those of the account
+// before must go; with version one even that version is the old account's.
+void removeKeysOfEarlierJoin(krb5_context context, KerberosKeytab& keytab, const Services& services,
+                             krb5_kvno kvno) {
+    auto entries = entriesOf(context, keytab, services);
+    if (kvno == 1)
+        LOG(logger, INFO, "Key Version is one, so only keeping latest keys in keytab");
+    else
+        std::erase_if(entries, [&](const auto& entry) { return entry->vno <= kvno; });
+    DeleteKeytabEntries(context, keytab, entries);
+}
+
 // Tells the entries of one key version apart.
 using EntryName = std::pair<std::string, krb5_enctype>;
 
 // Removes what has another key under the same version, of which the library would go on taking the
 // older one. Returns what stays.
 std::set<EntryName> removeOtherKeys(krb5_context context, KerberosKeytab& keytab,
-                                    const SpnList& names, krb5_kvno kvno, const KeytabKeys& keys) {
+                                    const Services& services, krb5_kvno kvno,
+                                    const KeytabKeys& keys) {
     std::set<EntryName> present, outdated;
     const auto nameOf = [&](const KerberosKeytabEntry& entry) {
         return EntryName(unparsePrincipal(context, entry->principal), entry->key.enctype);
     };
-    auto entries = entriesOfSpns(context, keytab, names);
+    auto entries = entriesOf(context, keytab, services);
     std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
         return entry->vno != kvno || !keys.contains(entry->key.enctype);
     });
@@ -143,19 +175,11 @@ unsigned numEntriesToKeep() {
     return MAXIMUM;
 }
 
-size_t writeKeys(krb5_context context, const KeytabAccount& account, const Services& services,
-                 const KeytabKeys& keys) {
+size_t writeKeys(krb5_context context, KerberosKeytab& keytab, const KeytabAccount& account,
+                 const Services& services, const KeytabKeys& keys) {
     const unsigned numKeep = account.numKeep ? account.numKeep : numEntriesToKeep();
     LOG(logger, DEBUG, "Number of old kvnos to keep: %u", numKeep);
-    SpnList names = account.spns;
-    names.push_back(account.computerName);
-
-    KerberosKeytab keytab(context, account.keytabFile);
-    if (account.kvno == 1) {
-        LOG(logger, INFO, "Key Version is one, so only keeping latest keys in keytab");
-        cleanKrb5Keytab(context, keytab, names, 0);
-    }
-    auto present = removeOtherKeys(context, keytab, names, account.kvno, keys);
+    auto present = removeOtherKeys(context, keytab, services, account.kvno, keys);
     size_t written = 0;
     for (const auto& [principal, enctypes] : services) {
         const std::string name = unparsePrincipal(context, principal);
@@ -168,7 +192,7 @@ size_t writeKeys(krb5_context context, const KeytabAccount& account, const Servi
             ++written;
         }
     }
-    cleanKrb5Keytab(context, keytab, names, numKeep, account.kvno);
+    keepLastVersions(context, keytab, entriesOf(context, keytab, services), numKeep, account.kvno);
     keytab.commit();
     return written;
 }
@@ -185,20 +209,21 @@ size_t writeKrb5Keytab(krb5_context context, std::string_view password,
         account.keyBase.c_str(), account.numKeep);
     Props(true);
     Services services = servicesOf(context, account);
-    const std::string salt = saltOf(context, account.principal);
+    const std::string salt = saltOf(context, withUpperCaseRealm(context, account.principal));
     KeytabKeys keys;
     for (const Service& service : services)
         for (const krb5_enctype enctype : service.enctypes)
             if (!keys.contains(enctype))
                 keys.try_emplace(enctype, bytesOf(*deriveKey(context, enctype, password, salt)));
     if (FIPSHelper::isStarted() && isThisComputersRC4KeyWanted(account)) {
-        services.push_back({parsePrincipal(context, account.computerName,
-                                           std::string(textOf(account.principal->realm))),
-                            {ENCTYPE_ARCFOUR_HMAC}});
+        services.push_back(
+            {principalOf(context, account, account.computerName), {ENCTYPE_ARCFOUR_HMAC}});
         keys.try_emplace(ENCTYPE_ARCFOUR_HMAC, ntHash(Shredder(password)));
     }
     if (keys.empty()) checkKerberos(KRB5_PROG_ETYPE_NOSUPP, "no keys for the keytab");
-    return writeKeys(context, account, services, keys);
+    KerberosKeytab keytab(context, account.keytabFile);
+    removeKeysOfEarlierJoin(context, keytab, services, account.kvno);
+    return writeKeys(context, keytab, account, services, keys);
 }
 
 size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account) {
@@ -211,7 +236,8 @@ size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account) {
             if (!keys.contains(enctype))
                 throw KerberosException(VS("Enctype %d not found in keytab", enctype),
                                         KRB5_PROG_ETYPE_NOSUPP);
-    return writeKeys(context, account, services, keys);
+    KerberosKeytab keytab(context, account.keytabFile);
+    return writeKeys(context, keytab, account, services, keys);
 }
 
 }  // namespace zorv

@@ -30,6 +30,7 @@ struct KeytabAccount {
     unsigned numKeep = 0;
 };
 
+// Removes the higher key versions of the same names, which an earlier join has left.
 // Returns the number of new entries. Throws KerberosException, and SystemException when the file
 // can't be read or written; it is then as it was.
 size_t writeKrb5Keytab(krb5_context context, std::string_view password,

@@ -225,5 +225,19 @@ TEST(Traced, DISABLED_ChangeKeys) {
                     {.principal = account, .computerName = "host1$", .kvno = 3, .enctypes = {18}});
 }
 
+TEST_F(WritingKeys, RemovesHigherVersionsOfTheSamePrincipalsOnly) {
+    configure("quorad.krb5.tkt.encryption.types: aes256-cts\n");
+    KerberosKeytab keytab(context);
+    for (const krb5_kvno kvno : {2, 7, 8})
+        for (const char* name : {"HOST1$", "host/a", "host/a@MIT.REALM", "HTTP/web"})
+            addKey(context, keytab, name, kvno);
+    keytab.commit();
+    write("after the new join", 2, {"host/a", "HTTP"});
+    EXPECT_THAT(listKeytab(context),
+                ElementsAre("HTTP 2 18", "HTTP/web 2 18", "HTTP/web 7 18", "HTTP/web 8 18",
+                            "host/a 2 18", "host/a@MIT.REALM 2 18", "host/a@MIT.REALM 7 18",
+                            "host/a@MIT.REALM 8 18", "host1$ 2 18"));
+}
+
 }  // namespace
 }  // namespace zorv

@@ -81,7 +81,9 @@ std::vector<Default> libDefaults(const std::string& realm) {
         {"use_tcp_only", std::nullopt},
     };
     const auto addresses = Props().getValueList(PN::QUORAD_KRB5_EXTRA_ADDRESSES);
-    if (!addresses->empty()) defaults.push_back({"extra_addresses", joinStrings(*addresses, ",")});
+    if (!addresses->empty())
+        defaults.insert(std::ranges::find(defaults, "noaddresses", &Default::name) + 1,
+                        {"extra_addresses", joinStrings(*addresses, ",")});
     return defaults;
 }
 
@@ -186,7 +188,8 @@ void Krb5ConfEditor::updateRealmSection(ConfEntries& entries) const {
         if (!realm.isBlock()) continue;
         if (const auto kdcs = m_realmKdcs.find(realm.name); kdcs != m_realmKdcs.end()) {
             missing.erase(realm.name);
-            std::erase_if(realm.entries, isServer);
+            // The whole block is ours: a rule that the custom file no longer has must not live on.
+            std::erase_if(realm.entries, [](const ConfEntry& entry) { return !entry.isComment(); });
             const ConfEntries lines = kdcLines(kdcs->second);
             realm.entries.insert(realm.entries.end(), lines.begin(), lines.end());
         } else if (const auto extra = m_realmExtraServers.find(realm.name);
@@ -244,7 +247,7 @@ std::string Krb5ConfEditor::edit(std::string_view text) const {
         if (isThere) continue;
         ConfEntry section = ConfEntry::section(name);
         (this->*update)(section.entries);
-        if (!section.entries.empty()) conf.push_back(std::move(section));
+        conf.push_back(std::move(section));
     }
     return krb5ConfText(conf);
 }

@@ -21,7 +21,8 @@ public:
 
     // The realm of a host, or of all hosts in ".domain".
     void setDomainRealm(const std::string& name, const std::string& realm);
-    // A controller, after those that were added before. They replace all that the file has.
+    // A controller, after those that were added before. They replace all that the realm's block has
+    // but comments.
     void addServer(const std::string& realm, const std::string& host);
     // One to be put before those in the file, when the realm is there.
     void addExtraServer(const std::string& realm, const std::string& host);

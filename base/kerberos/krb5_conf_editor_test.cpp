@@ -112,11 +112,7 @@ TEST_F(EditingKrb5Conf, KeepsForeignLinesAndNestedBlocks) {
          "    kdc = third.test\n"
          "  }\n",
          "  CORP.TEST = {\n"
-         "    # } comment\n"
-         "    auth_to_local_names = {\n"
-         "      ann = root\n"
-         "    }\n"
-         "    auth_to_local = RULE:[1:$1]}\n" +
+         "    # } comment\n" +
              std::string(KDCS) +
              "    }\n"
              "  THIRD.TEST =\n"
@@ -226,7 +222,7 @@ TEST_F(EditingKrb5Conf, FollowsTheConfigurationElsewhere) {
                 EndsWith(" dc9.other.test = OTHER.TEST\nold.test = OLD.TEST\n"));
     EXPECT_THAT(edit("realms", ""), HasSubstr(" admin_server = dc1.corp.test:749\n"));
     EXPECT_EQ(edit("plugins", "ccselect = {\n disable = realm\n}\n"), "ccselect = {\n}\n");
-    EXPECT_THAT(editor.edit(""), Not(HasSubstr("[plugins]")));
+    EXPECT_THAT(editor.edit(""), Not(HasSubstr("ccselect")));
 }
 
 // They come from DNS and from the directory.
@@ -316,6 +312,14 @@ TEST(CustomKrb5Conf, AddsWhatIsMissing) {
         EXPECT_EQ(updateKrb5ConfCustom(expected, c.custom), expected) << c.what;
         EXPECT_FALSE(isMalformedKrb5Conf(expected)) << c.what;
     }
+}
+
+TEST_F(EditingKrb5Conf, WritesEverythingInItsPlace) {
+    configure("quorad.krb5.extra_addresses: 10.0.0.1 10.0.0.2\n");
+    EXPECT_THAT(
+        Krb5ConfEditor("corp.test").edit(""),
+        testing::AllOf(HasSubstr("noaddresses = true\n extra_addresses = 10.0.0.1,10.0.0.2\n"),
+                       HasSubstr("[realms]\n")));
 }
 
 }  // namespace

@@ -134,5 +134,18 @@ TEST_F(UpdatingKrb5Conf, LeavesTheFileOtherwise) {
     }
 }
 
+TEST_F(UpdatingKrb5Conf, LetsACustomRuleBeChangedAndWithdrawn) {
+    const auto updateWith = [&](const std::string& rule) {
+        writeFile("/etc/custom.conf", "[realms]\nCORP.TEST = {\n" + rule + "\n}\n");
+        configure("quorad.krb5.conf.file.custom: file:/etc/custom.conf\n");
+        updateKrb5Conf(known);
+        return readFile(KRB5_CONF);
+    };
+    EXPECT_THAT(updateWith("auth_to_local = RULE:[1:$1](ann)s/.*/root/"), HasSubstr("/root/"));
+    EXPECT_THAT(updateWith("auth_to_local = DEFAULT"),
+                AllOf(HasSubstr("auth_to_local = DEFAULT"), Not(HasSubstr("/root/"))));
+    EXPECT_THAT(updateWith(""), Not(HasSubstr("auth_to_local")));
+}
+
 }  // namespace
 }  // namespace zorv

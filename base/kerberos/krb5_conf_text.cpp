@@ -39,11 +39,19 @@ char firstCharacter(std::string_view line) {
     return start == line.npos ? '\0' : line[start];
 }
 
+// "include FILE" or "includedir FOLDER", which the library heeds at the start of any line.
+bool isInclusion(std::string_view line) {
+    const std::string_view word = line.substr(0, line.find_first_of(BLANKS));
+    return word == "include" || word == "includedir";
+}
+
 ConfEntry parseLine(std::string line) {
     ConfEntry entry;
     entry.text = std::move(line);
     const size_t equals = entry.text.find('=');
-    if (equals == std::string::npos || strchr(";#[}", firstCharacter(entry.text))) return entry;
+    if (equals == std::string::npos || isInclusion(entry.text) ||
+        strchr(";#[}", firstCharacter(entry.text)))
+        return entry;
     const std::string name = trim(entry.text.substr(0, equals));
     if (name.find_first_of(BLANKS) != std::string::npos) return entry;
     // An asterisk tells the library to look into no other file.
@@ -95,6 +103,11 @@ ConfEntry ConfEntry::block(const std::string& name, ConfEntries entries) {
     return {.name = name, .text = name + " = {", .entries = std::move(entries), .end = "}"};
 }
 
+bool ConfEntry::isComment() const {
+    const char first = firstCharacter(text);
+    return first == '#' || first == ';' || first == '\0';
+}
+
 void ConfEntry::setValue(const std::string& newValue) {
     if (newValue == value) return;
     const size_t start = text.find_first_not_of(BLANKS, text.find('=') + 1);
@@ -126,7 +139,7 @@ std::string krb5ConfText(const ConfEntries& entries) {
 bool isMalformedKrb5Conf(const std::string& text) {
     std::string ownText;
     for (const std::string& line : splitChar(text, '\n'))
-        if (!startsWith(line, "include", Case::exact)) ownText += line + "\n";
+        if (!isInclusion(line)) ownText += line + "\n";
     const Descriptor copy = makeMemoryFile("krb5.conf");
     if (write(copy, ownText.data(), ownText.size()) != std::ssize(ownText))
         throwSystemError("cannot copy krb5.conf");

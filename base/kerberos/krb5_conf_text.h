@@ -25,6 +25,8 @@ struct ConfEntry {
     static ConfEntry block(const std::string& name, std::vector<ConfEntry> entries);
 
     bool isBlock() const { return !end.empty(); }
+    // A comment or a blank line.
+    bool isComment() const;
     bool isRelation(std::string_view wanted) const { return name == wanted && !isBlock(); }
     // Leaves the rest of the relation's line as it is.
     void setValue(const std::string& newValue);

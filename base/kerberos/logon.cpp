@@ -7,8 +7,8 @@
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/addresses.h"
-#include "base/kerberos/ccache.h"
 #include "base/kerberos/enctypes.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/salt.h"
 #include "base/system/windows_errors.h"
@@ -94,16 +94,19 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
     context.clearLastStatus();
     const char* service = request.service.empty() ? nullptr : request.service.c_str();
     if (request.key) {
-        logon.code =
-            logonWithKey(context, logon.creds.out(), client, *request.key, service, options);
+        logon.code = withKdcFailover([&] {
+            return logonWithKey(context, logon.creds.out(), client, *request.key, service, options);
+        });
     } else {
         checkKerberos(
             krb5_get_init_creds_opt_set_expire_callback(
                 context, options, krb5_init_creds_expire_callback, &logon.passwordExpiresIn),
             "krb5_get_init_creds_opt_set_expire_callback");
-        logon.code = krb5_get_init_creds_password(context, logon.creds.out(), client,
-                                                  Shredder(password).c_str(), nullptr, nullptr, 0,
-                                                  service, options);
+        logon.code = withKdcFailover([&] {
+            return krb5_get_init_creds_password(context, logon.creds.out(), client,
+                                                Shredder(password).c_str(), nullptr, nullptr, 0,
+                                                service, options);
+        });
     }
     logon.status = context.lastStatus();
     if (logon.status)
@@ -113,12 +116,16 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
 
 }  // namespace
 
-Logon getCredentials(KerberosContext& context, krb5_principal client, std::string_view password,
+Logon getCredentials(KerberosContext& context, krb5_principal user, std::string_view password,
                      const LogonRequest& request) {
+    // The library would prove only what stands before a zero byte.
+    if (password.find('\0') != password.npos)
+        return {.code = KRB5KDC_ERR_PREAUTH_FAILED, .creds = KerberosCreds(context)};
+    const KerberosPrincipal client = withUpperCaseRealm(context, user);
     const std::string name = unparsePrincipal(context, client);
     LOG_DIAG(logger, "getCredentials for %s salt:%s", name.c_str(), request.salt.c_str());
     EnctypeList enctypes = request.key ? EnctypeList{request.key->enctype}
-                                       : getKrb5EncList(std::string(textOf(client->realm)));
+                                       : getKrb5EncList(upper(textOf(user->realm)));
     Logon logon{.creds = KerberosCreds(context), .salt = request.salt};
 
     std::string salt;
@@ -196,9 +203,11 @@ KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal clien
 
     const KerberosKeytabHolder keytab = openKeytab(context, keytabPath);
     KerberosCreds creds(context);
-    checkKerberos(
-        krb5_get_init_creds_keytab(context, creds.out(), client, keytab, 0, nullptr, &options),
-        "get initial credential using keytab");
+    checkKerberos(withKdcFailover([&] {
+                      return krb5_get_init_creds_keytab(context, creds.out(), client, keytab, 0,
+                                                        nullptr, &options);
+                  }),
+                  "get initial credential using keytab");
     return creds;
 }
 
@@ -209,27 +218,6 @@ GicCallbackFn gic_with_password_callback(Shredder password) {
         creds = std::move(logon.creds);
         return logon.code;
     };
-}
-
-KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache,
-                               krb5_principal service) {
-    KerberosPrincipal client(context);
-    checkKerberos(krb5_cc_get_principal(context, cache, client.out()), "krb5_cc_get_principal");
-    krb5_creds wanted{};
-    wanted.client = client;
-    wanted.server = service;
-    krb5_creds* ticket = nullptr;
-    if (krb5_get_credentials(context, KRB5_GC_CACHED, cache, &wanted, &ticket) == 0)
-        return takeCreds(context, ticket);
-
-    if (context.gicCallback() && !validTgt(context, cache)) {
-        KerberosCreds tgt(context);
-        checkKerberos(context.gicCallback()(context, tgt, client), "get initial credentials");
-        checkKerberos(storeCreds(context, cache, *tgt), "store creds");
-    }
-    checkKerberos(krb5_get_credentials(context, 0, cache, &wanted, &ticket),
-                  "krb5_get_credentials");
-    return takeCreds(context, ticket);
 }
 
 }  // namespace zorv

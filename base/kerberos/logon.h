@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/foundation/shredder.h"
+#include "base/kerberos/ccache.h"
 #include "base/kerberos/context.h"
 #include "base/kerberos/handles.h"
 
@@ -63,8 +64,14 @@ GicCallbackFn gic_with_password_callback(Shredder password);
 
 // The ticket for a service, from the cache or from a controller; it is in the cache afterwards.
 // GSS-API then finds it there, which has to be so: its own contexts don't know our controllers.
-// A cache without valid ticket-granting ticket gets one from the context's callback first. Throws
-// KerberosException.
+// When the cache's ticket-granting ticket has expired or is gone, the context's callback gets a new
+// one, which replaces all that the cache held. A cache that has vanished is taken for this
+// computer's. Throws KerberosException, and what the callback throws.
 KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache, krb5_principal service);
+
+// The same for a cache whose path a user may control; see `openCCache`. Returns the cache to give
+// to GSS-API. If the cache has vanished, it is made anew for `lastOwner` unless that is empty.
+OpenCCache openWithServiceTicket(KerberosContext& context, const std::string& cacheName,
+                                 krb5_principal service, const std::string& lastOwner = {});
 
 }  // namespace zorv

@@ -11,6 +11,7 @@
 #include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/kerberos/enctypes.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/user_ccache.h"
 
@@ -64,8 +65,10 @@ krb5_error_code askWithKey(krb5_context context, krb5_creds* creds, krb5_princip
     krb5_preauthtype timestamp = KRB5_PADATA_ENC_TIMESTAMP;
     krb5_get_init_creds_opt_set_preauth_list(&options, &timestamp, 1);
     krb5_get_init_creds_opt_set_etype_list(&options, &enctype, 1);
-    return krb5_get_init_creds_keytab(context, creds, client, keytab, 0,
-                                      service.empty() ? nullptr : service.c_str(), &options);
+    return withKdcFailover([&] {
+        return krb5_get_init_creds_keytab(context, creds, client, keytab, 0,
+                                          service.empty() ? nullptr : service.c_str(), &options);
+    });
 }
 
 time_t halfLifeOf(krb5_context context, const krb5_creds& creds) {
@@ -90,12 +93,13 @@ MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                                    std::chrono::seconds lifetime, const std::string& service) {
     LOG(logger, DEBUG, "acquiring machine credentials");
     const KerberosKeytabHolder keytab = openKeytab(context);
+    const KerberosPrincipal account = spellingInKeytab(context, client);
     const auto preferred = preferredEnctype();
     krb5_error_code failure = KRB5KDC_ERR_ETYPE_NOSUPP;
     for (const krb5_enctype enctype : enctypesToTry(preferred)) {
         KerberosCreds creds(context);
         const krb5_error_code code =
-            askWithKey(context, creds.out(), client, keytab, enctype, lifetime, service);
+            askWithKey(context, creds.out(), account, keytab, enctype, lifetime, service);
         switch (code) {
             case 0: {
                 LOG(logger, DEBUG, "Domain controller accepted credentials");

@@ -16,6 +16,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/enctypes.h"
 #include "base/kerberos/handles.h"
 #include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/krb5_conf_text.h"
@@ -31,6 +32,24 @@ using Values = std::vector<std::string>;
 // Our own daemon's, not that of other products with the same protocol.
 std::string kcmSocket() { return "/var/run/.velmora-kcm-socket"; }
 
+// The library looks for tickets in a cache by this list, not by the one that the context was given.
+std::string tgsEnctypes() {
+    Values names;
+    for (const krb5_enctype enctype : readKrb5EncListFromConf())
+        names.push_back(enctypeName(enctype));
+    return names.empty() ? "DEFAULT" : joinStrings(names, " ");
+}
+
+// Decides who may log on as whom, beside the modules of krb5.conf. The path starts at the library's
+// plug-in directory; a module that isn't installed is passed over.
+constexpr const char* K5LOGIN_MODULE = "vxq_k5login:localauth/vxq_k5login.so";
+
+bool asksForLocalAuthModules(const char* const* names) {
+    for (const std::string_view wanted : {"plugins", "localauth", "module"})
+        if (!*names || *names++ != wanted) return false;
+    return !*names;
+}
+
 // What counts in [libdefaults], whatever krb5.conf says or only where it says nothing.
 enum class Rank { first, last };
 constexpr struct {
@@ -40,6 +59,7 @@ constexpr struct {
 } DEFAULTS[] = {
     {"udp_preference_limit", udpPreferenceLimit, Rank::first},
     {"allow_weak_crypto", allowWeakCrypto, Rank::first},
+    {"default_tgs_enctypes", tgsEnctypes, Rank::first},
     {"kcm_socket", kcmSocket, Rank::last},
 };
 
@@ -120,8 +140,12 @@ long getValues(void* data, const char* const* names, char*** list) {
         auto values = ownValues(overlay, names, Rank::first);
         if (!values)
             code = overlay.krb5Conf ? overlay.krb5Conf->getValues(names, values.emplace())
-                                    : PROF_NO_SECTION;
+                                    : PROF_NO_RELATION;
         if (code) values = ownValues(overlay, names, Rank::last);
+        if (asksForLocalAuthModules(names)) {
+            if (!values) values.emplace();
+            values->insert(values->begin(), K5LOGIN_MODULE);
+        }
         if (!values) return code;
         *list = listOf(*values);
         return *list ? 0 : ENOMEM;

@@ -11,6 +11,7 @@
 #include "base/foundation/text.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/handles.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/slots.h"
 
 namespace zorv {
@@ -37,8 +38,10 @@ SaltAnswer GetSaltFromKDC(krb5_context context, krb5_principal principal) {
     krb5_get_init_creds_opt_set_canonicalize(&options, false);
     SaltAnswer answer;
     KerberosData salt(context), parameters(context);
-    answer.code = krb5_get_etype_info(context, principal, &options, &answer.enctype, salt.out(),
-                                      parameters.out());
+    answer.code = withKdcFailover([&] {
+        return krb5_get_etype_info(context, principal, &options, &answer.enctype, salt.out(),
+                                   parameters.out());
+    });
     if (answer.code) {
         LOG(keytabLogger, DEBUG, "getUserSalt failed: %s",
             KerbMessage(answer.code, "get creds").c_str());

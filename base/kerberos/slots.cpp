@@ -72,4 +72,9 @@ Slot<void(const std::string&, int)>& clearUserAuthInfoSlot() {
     return slot;
 }
 
+Slot<void(const std::string&)>& kdcUnreachableSlot() {
+    static auto& slot = *new Slot<void(const std::string&)>([](const std::string&) {});
+    return slot;
+}
+
 }  // namespace zorv

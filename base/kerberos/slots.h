@@ -20,6 +20,8 @@ struct KdcServer {
     std::string host;
     // 0 is the service's own port.
     uint16_t port = 0;
+    // The controller's name, for `kdcUnreachableSlot`; `host` may be its address.
+    std::string name{};
 };
 
 // The controllers of a realm that give tickets or change passwords, best first, without those that
@@ -28,6 +30,10 @@ struct KdcServer {
 // the library looks into krb5.conf and DNS by itself.
 Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
 locateKdcSlot();
+
+// Is told the name of a controller from `locateKdcSlot` that did not answer, so that the next
+// request goes to another one.
+Slot<void(const std::string& name)>& kdcUnreachableSlot();
 
 // The names of a domain's controllers that give tickets, best first; those of all sites or just of
 // this host's. None when that isn't known.

@@ -90,15 +90,15 @@ TEST_F(UserCCaches, AreKeptByTheDaemonOrInMemory) {
     EXPECT_EQ(kcm.caches()["1000"].uid, ANN);
     EXPECT_EQ(kcm.caches()["1000"].gid, STAFF);
     EXPECT_EQ(findUserCCache(context, ANN, false), "KCM:1000");
-    getOps("KCM:1000").cleanup(context, "KCM:1000", "ann");
-    getOps("KCM:1000").cleanup(context, "KCM:1000", "ann");
+    getOps("KCM:1000").cleanup(context, {"KCM:1000", 1000}, "ann");
+    getOps("KCM:1000").cleanup(context, {"KCM:1000", 1000}, "ann");
     EXPECT_EQ(findUserCCache(context, ANN, false), "");
     EXPECT_EQ(findUserCCache(context, BOB, false), "KCM:2000");
 
     const std::string memory = getOps(CCacheType::memory).genUniqueName(context, ANN);
     store(memory);
     EXPECT_TRUE(hasValidTgt(context, memory));
-    getOps(memory).cleanup(context, memory, "ann");
+    getOps(memory).cleanup(context, {memory, 1000}, "ann");
     EXPECT_FALSE(hasValidTgt(context, memory));
 }
 
@@ -138,7 +138,7 @@ TEST_F(UserCCaches, AreRememberedAsLongAsTheyAreTheUsers) {
     EXPECT_EQ(getUserCCache(context, ANN), "FILE:/tmp/caches/krb5cc_a");
 
     for (char name = 'c'; name < 'f'; ++name) fs::remove(FOLDER + "/krb5cc_" + name);
-    store("FILE:/tmp/caches/krb5cc_a", BOB);
+    ASSERT_EQ(chown("/tmp/caches/krb5cc_a", BOB, STAFF), 0);
     EXPECT_EQ(getUserCCache(context, ANN), "FILE:/tmp/caches/krb5cc_b");
 }
 
@@ -253,6 +253,43 @@ TEST_F(UserCCaches, AreSafeFromThoseWhoSwapLinks) {
         EXPECT_TRUE(klist(ANN, name));
         EXPECT_FALSE(klist(BOB, name));
     }
+}
+
+TEST_F(UserCCaches, AreNeverStoredOverOthersFiles) {
+    makeFolder(01777);
+    const std::string bobs = FOLDER + "/krb5cc_2000", roots = FOLDER + "/precious";
+    store(bobs, BOB);
+    writeFile(roots, "root's");
+    for (const std::string& path : {bobs, roots}) {
+        const std::string before = readFile(path);
+        EXPECT_THROW(store(path, ANN), BaseException) << path;
+        EXPECT_THROW(getOps(path).cleanup(context, {path, ANN}, "ann"), BaseException) << path;
+        EXPECT_EQ(readFile(path), before);
+    }
+    // Bob can't keep Ann from having tickets by taking her name.
+    store(getCCacheNameForUid(ANN), BOB);
+    store(getCCacheNameForUid(ANN), ANN);
+    EXPECT_TRUE(klist(ANN, getCCacheNameForUid(ANN)));
+}
+
+TEST_F(UserCCaches, AreReadWithoutWaitingForTheirOwnersOrFollowingThem) {
+    makeFolder(01777);
+    const std::string fifo = FOLDER + "/fifo", link = FOLDER + "/link", locked = FOLDER + "/locked";
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
+    store(FOLDER + "/roots", 0);
+    fs::create_symlink("roots", link);
+    for (const std::string& path : {fifo, link}) {
+        EXPECT_FALSE(hasValidTgt(context, path)) << path;
+        EXPECT_EQ(GetUPN(context, path), "") << path;
+    }
+
+    store(locked);
+    const Descriptor owner(open(locked.c_str(), O_RDWR | O_CLOEXEC));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(owner, F_OFD_SETLK, &whole), 0);
+    EXPECT_TRUE(hasValidTgt(context, locked));
+    EXPECT_EQ(GetUPN(context, locked), "ann@CORP.TEST");
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ nanoseconds configuredTimeout() { return Props().getTimeout(PN::QUORAD_UDP_TIMEO
 bool renewLater(const DCInfo& dc) {
     const auto renew = [name = dc.name, domain = dc.domain] {
         LOG(logger, DEBUG, "Async netstate reload for %s", name.c_str());
-        SniffDC(name, domain, configuredTimeout());
+        SniffDC(name, domain, configuredTimeout(), Deadline::never(), ServiceType::ldap);
     };
     return postEvent("netStateQuery:" + dc.name, seconds(0), renew, true, false, "bg-MAIN");
 }
@@ -100,14 +100,15 @@ DCInfo pingDC(std::string_view name, std::string_view domain, nanoseconds timeou
             continue;
         }
         dc.address = address;
+        dc.untriedServices = ALL_SERVICES;
         dc.up = true;
         break;
     }
     return dc;
 }
 
-DCInfoPtr completeDCInfo(DCInfo dc, Deadline deadline) {
-    if (dc.up && !isMitRealmSlot()(dc.domain)) ProbePorts(dc, deadline);
+DCInfoPtr completeDCInfo(DCInfo dc, std::optional<ServiceType> purpose, Deadline deadline) {
+    if (dc.up && !isMitRealmSlot()(dc.domain)) ProbePorts(dc, purpose, deadline);
     const auto record = std::make_shared<const DCInfo>(std::move(dc));
     // What was cut short says nothing about the controller.
     if (!deadline.hasPassed()) networkState().UpdateDCInfo(record);
@@ -120,8 +121,8 @@ std::string whereToFind(std::string_view name) {
 }
 
 DCInfoPtr SniffDC(std::string_view name, std::string_view domain, nanoseconds pingTimeout,
-                  Deadline deadline) {
-    return completeDCInfo(pingDC(name, domain, pingTimeout, deadline), deadline);
+                  Deadline deadline, std::optional<ServiceType> purpose) {
+    return completeDCInfo(pingDC(name, domain, pingTimeout, deadline), purpose, deadline);
 }
 
 DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline) {
@@ -129,7 +130,8 @@ DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline) {
         sniff == Sniff::ifNeeded);
     const DCInfoPtr known = networkState().findDC(name);
     if (sniff == Sniff::never || (known && known->up)) return known;
-    return SniffDC(name, known ? known->domain : std::string(), configuredTimeout(), deadline);
+    return SniffDC(name, known ? known->domain : std::string(), configuredTimeout(), deadline,
+                   ServiceType::ldap);
 }
 
 DCInfoPtr internalGetDCInfo(std::string_view name) {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -39,6 +40,8 @@ struct DCInfo {
     uint32_t flags = 0;
     // The bits of the services that it has, but which can't be reached from here.
     unsigned blockedServices = 0;
+    // The bits of the services that nobody has needed yet, and that were therefore not tried.
+    unsigned untriedServices = 0;
 
     bool has(DSFlag flag) const { return flags & flag; }
     bool isBlocked(ServiceType service) const { return blockedServices & serviceOf(service).bit(); }
@@ -58,9 +61,11 @@ DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline = Dead
 std::string whereToFind(std::string_view name);
 
 // Asks the controller who it is, tries its services, and remembers what came of it. `pingTimeout`
-// is for the first of these; the domain may be left out. Throws as `getDCInfo`.
+// is for the first of these; the domain may be left out. With a `purpose`, only what that service
+// needs is tried. Throws as `getDCInfo`.
 DCInfoPtr SniffDC(std::string_view name, std::string_view domain,
-                  std::chrono::nanoseconds pingTimeout, Deadline deadline = Deadline::never());
+                  std::chrono::nanoseconds pingTimeout, Deadline deadline = Deadline::never(),
+                  std::optional<ServiceType> purpose = std::nullopt);
 
 // " LDAP KPasswd"; empty when none is blocked.
 std::string blockedServicesText(const DCInfo& dc);

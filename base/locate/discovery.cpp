@@ -31,8 +31,13 @@ using std::chrono::seconds;
 // One search. It goes from source to source until one of them has given a server that will do.
 class Discovery final {
 public:
-    Discovery(const std::string& domain, ServiceType service, GetDCFlags flags, Deadline deadline)
-        : m_domain(domain), m_service(service), m_flags(flags), m_deadline(deadline) {}
+    Discovery(const std::string& domain, ServiceType service, GetDCFlags flags, Deadline deadline,
+              bool preferSystemCopy)
+        : m_domain(domain),
+          m_service(service),
+          m_flags(flags),
+          m_deadline(deadline),
+          m_preferSystemCopy(preferSystemCopy) {}
 
     // Best first.
     LiveServers GetDomainControllersFromDNS();
@@ -45,6 +50,7 @@ private:
     // Nothing when nobody is listed there, or when that could not be asked.
     std::optional<ServerList> lookUp(const std::string& site);
     bool addServers(const std::string& site);
+    void addConfiguredCatalogs(const std::string& site);
     void add(ServerEntry server);
     void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
     std::vector<std::string> findSites();
@@ -56,6 +62,7 @@ private:
     const ServiceType m_service;
     const GetDCFlags m_flags;
     const Deadline m_deadline;
+    const bool m_preferSystemCopy;
     ServerList m_added;
     // Why some source could not be asked, or some server not be judged.
     std::exception_ptr m_failure;
@@ -79,10 +86,8 @@ LiveServers Discovery::GetDomainControllersFromDNS() {
     }
     LOG(logger, DEBUG, "NST:GetDCsFromDNS: get DCs in any sites.");
     // Where even DNS is out of reach, this would only take more time.
-    if (!addServers("") && !m_failure && m_service == ServiceType::gc) {
-        const std::string site = sites.empty() ? "" : sites.front();
-        for (const std::string& name : catalogsFromConfigurationSlot()(m_domain, site)) add(name);
-    }
+    if (!addServers("") && !m_failure && m_service == ServiceType::gc)
+        addConfiguredCatalogs(sites.empty() ? "" : sites.front());
     found = choose();
     if (found.empty() && asksFavorite) {
         // It may be slow, and is better than nobody.
@@ -95,8 +100,8 @@ LiveServers Discovery::GetDomainControllersFromDNS() {
 
 std::string Discovery::findFavorite() const {
     if (has(GETDC_FLAGS_IGNORE_KSET)) return {};
-    std::string favorite =
-        getDCFromKset(m_domain, m_service, has(GETDC_FLAGS_WRITABLE), m_deadline);
+    std::string favorite = getDCFromKset(m_domain, m_service, has(GETDC_FLAGS_WRITABLE), m_deadline,
+                                         m_preferSystemCopy);
     const DCInfoPtr known = internalGetDCInfo(favorite);
     if (!known || known->up) return favorite;
     LOG(logger, DEBUG, "Favorite DC is marked dead (%s). Rescan entire list", favorite.c_str());
@@ -124,6 +129,14 @@ bool Discovery::addServers(const std::string& site) {
     });
     for (ServerEntry& server : *servers) add(std::move(server));
     return true;
+}
+
+void Discovery::addConfiguredCatalogs(const std::string& site) {
+    try {
+        for (const std::string& name : catalogsFromConfigurationSlot()(m_domain, site)) add(name);
+    } catch (const ZORVException&) {
+        m_failure = std::current_exception();
+    }
 }
 
 void Discovery::add(ServerEntry server) {
@@ -226,7 +239,7 @@ void saveDC(const std::string& domain, ServiceType service, GetDCFlags flags,
 }  // namespace
 
 ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
-                           Deadline deadline) {
+                           Deadline deadline, bool preferSystemCopy) {
     const std::string name = lower(domain);
     LOG(logger, TRACE, "NST:getDCsForDomain: domain=%s serviceType:%s flag=0x%x", name.c_str(),
         serviceOf(service).name, flags);
@@ -236,7 +249,8 @@ ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFl
                             result::MIT_REALM);
     if (isDomainBlocked(name)) return {};
 
-    LiveServers found = Discovery(name, service, flags, deadline).GetDomainControllersFromDNS();
+    LiveServers found =
+        Discovery(name, service, flags, deadline, preferSystemCopy).GetDomainControllersFromDNS();
     if (found.empty() && deadline.hasPassed())
         throw TimeoutException(
             VS("No %s server of %s was found in time", serviceOf(service).label, name.c_str()));
@@ -250,10 +264,11 @@ ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFl
 }
 
 std::string getDCForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
-                           std::string_view otherwise, Deadline deadline) {
+                           std::string_view otherwise, Deadline deadline, bool preferSystemCopy) {
     const std::string name = domain.empty() ? getKsetDomain() : lower(domain);
     try {
-        const ServerList servers = getDCsForDomain(name, service, flags, deadline);
+        const ServerList servers =
+            getDCsForDomain(name, service, flags, deadline, preferSystemCopy);
         if (!servers.empty()) return servers.front().name;
     } catch (const ZORVException& e) {
         LOG(logger, WARN, "Unable to find a usable DC for domain:%s, reason:%s", name.c_str(),

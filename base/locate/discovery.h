@@ -38,17 +38,18 @@ constexpr GetDCFlags operator|(GetDCFlags a, GetDCFlags b) {
 }
 
 // The controllers of the domain that offer the service, best first. Empty when there are none.
-// Throws DNSUnavailableException when nobody could tell, TimeoutException when the deadline passed
+// Throws what DNS look-ups throw when nobody could tell, TimeoutException when the deadline passed
 // before one was found, and BaseException for a service that an MIT realm can't have.
+// `preferSystemCopy` starts with the controller that served root last, not with the caller's own.
 ServerList getDCsForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE,
-                           Deadline deadline = Deadline::never());
+                           Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
 // The name of the best one, of the joined domain when `domain` is empty. `otherwise` when none can
 // be found; the log says why.
 std::string getDCForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE, std::string_view otherwise = {},
-                           Deadline deadline = Deadline::never());
+                           Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
 // How the use of a controller went. One that failed is taken for dead until it is asked again, and
 // stays behind the others for an hour (`dc.penalty.time`).

@@ -177,6 +177,11 @@ TEST_F(DiscoveryTest, LetsAThreadChooseWhoGivesItsTickets) {
 TEST_F(DiscoveryTest, FindsCatalogsThatDnsDoesNotKnow) {
     const TestController catalog("127.0.1.5", usual);
     EXPECT_EQ(search(GETDC_FLAGS_NONE, ServiceType::gc), "");
+    catalogsFromConfigurationSlot().fill(
+        [](const std::string&, const std::string&) -> std::vector<std::string> {
+            throw LDAPException("down");
+        });
+    EXPECT_THROW(search(GETDC_FLAGS_NONE, ServiceType::gc), LDAPException);
     catalogsFromConfigurationSlot().fill([](const std::string& domain, const std::string&) {
         return std::vector<std::string>{"DEAD", domain == "corp.test" ? "Catalog" : ""};
     });
@@ -208,6 +213,29 @@ TEST_F(DiscoveryTest, TellsNobodyFromNobodyKnows) {
     flushDnsServers();
     EXPECT_THROW(search(), DNSUnavailableException);
     Props().deleteProperty("dns.servers");
+}
+
+TEST_F(DiscoveryTest, WaitsOnlyForTheServicesThatAreNeeded) {
+    const TestController here("127.0.1.1", {.flags = CATALOG | DS_TIME_SERVER});
+    const Descriptor silentTimeServer = listenAt("127.0.1.1", 123, SOCK_DGRAM);
+    services = {{"_ldap._tcp.corp.test", {"here"}}};
+    const Deadline deadline = Deadline::after(std::chrono::seconds(8));
+    EXPECT_EQ(serverListToString(
+                  getDCsForDomain("corp.test", ServiceType::ldap, GETDC_FLAGS_NONE, deadline)),
+              "here");
+    EXPECT_FALSE(deadline.hasPassed());
+
+    // That it is known by now doesn't make it a time server.
+    Props().setProperty("quorad.tcp.connect.timeout", "1");
+    EXPECT_EQ(search(GETDC_FLAGS_NONE, ServiceType::ntp), "");
+    Props().deleteProperty("quorad.tcp.connect.timeout");
+}
+
+TEST_F(DiscoveryTest, AsksAgainForAKdcWhenAllAreTakenForDead) {
+    services = {{"_kerberos._tcp.corp.test", {"far"}}};
+    ASSERT_EQ(locateKdc("CORP.TEST", KdcService::kdc).size(), 1u);
+    reportFailure("far");
+    EXPECT_EQ(locateKdc("CORP.TEST", KdcService::kdc).size(), 1u);
 }
 
 }  // namespace

@@ -42,10 +42,11 @@ bool isDomainBlocked(std::string_view domain) {
     };
     if (Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false))
         return blocked("local domain only");
-    ValueListPtr excluded = Props().getValueList(PN::QUORAD_EXCLUDED_DOMAINS);
-    if (excluded->empty()) excluded = Props().getValueList(PN::QUORAD_LDAP_TRUST_EXCLUDED_DOMAINS);
+    ValueListPtr excluded = Props().getTrustedValueList(PN::QUORAD_EXCLUDED_DOMAINS);
+    if (excluded->empty())
+        excluded = Props().getTrustedValueList(PN::QUORAD_LDAP_TRUST_EXCLUDED_DOMAINS);
     if (matches(excluded, name)) return blocked("in black list");
-    const ValueListPtr included = Props().getValueList(PN::QUORAD_INCLUDED_DOMAINS);
+    const ValueListPtr included = Props().getTrustedValueList(PN::QUORAD_INCLUDED_DOMAINS);
     return !included->empty() && !matches(included, name) && blocked("not in white list");
 }
 

@@ -9,6 +9,7 @@
 namespace zorv {
 
 // The joined domain never is.
+// Throws ConfFileException while the file of such a list is refused.
 bool isDomainBlocked(std::string_view domain);
 
 // Whether a controller may not be used for the domain, be it that its name is excluded or that the

@@ -4,27 +4,38 @@
 #include "base/foundation/text.h"
 #include "base/locate/dc_info.h"
 #include "base/locate/discovery.h"
+#include "base/locate/sniffing.h"
 #include "base/locate/thread_context.h"
 
 namespace zorv {
 
 static LogCategory logger("dns.findkdc");
 
+// Null when the thread has chosen none, or when that one can't be used.
+static DCInfoPtr forcedKdcOf(const std::string& domain, bool writable) {
+    const std::string name = getForcedKdc(domain);
+    if (name.empty()) return nullptr;
+    // One that has just failed is not waited for again with every request.
+    DCInfoPtr dc = internalGetDCInfo(name);
+    if (!dc) dc = getDCInfo(name, Sniff::ifNeeded);
+    return dc->up && (!writable || dc->has(DS_WRITABLE)) ? dc : nullptr;
+}
+
 std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service) {
     const std::string domain = lower(realm);
     const bool writable = getCacheAccess().locatorMode;
-    if (const std::string forced = getForcedKdc(domain); !forced.empty()) {
-        const DCInfoPtr dc = getDCInfo(forced, Sniff::ifNeeded);
-        if (dc->up && (!writable || dc->has(DS_WRITABLE))) {
-            LOG(logger, DEBUG, "Using forced DC %s", forced.c_str());
-            return {{dc->address}};
-        }
+    if (const DCInfoPtr dc = forcedKdcOf(domain, writable)) {
+        LOG(logger, DEBUG, "Using forced DC %s", dc->name.c_str());
+        return {{.host = dc->address, .name = dc->name}};
     }
+    const ServiceType type = service == KdcService::kdc ? ServiceType::kdc : ServiceType::kpasswd;
+    const GetDCFlags flags = writable ? GETDC_FLAGS_WRITABLE : GETDC_FLAGS_NONE;
+    ServerList found = getDCsForDomain(domain, type, flags);
+    // Those that are taken for dead may be back.
+    if (found.empty()) found = getDCsForDomain(domain, type, flags | GETDC_FLAGS_DONT_READ_CACHE);
     std::vector<KdcServer> servers;
-    for (const ServerEntry& server : getDCsForDomain(
-             domain, service == KdcService::kdc ? ServiceType::kdc : ServiceType::kpasswd,
-             writable ? GETDC_FLAGS_WRITABLE : GETDC_FLAGS_NONE))
-        servers.push_back({whereToFind(server.name), server.port});
+    for (const ServerEntry& server : found)
+        servers.push_back({whereToFind(server.name), server.port, server.name});
     return servers;
 }
 

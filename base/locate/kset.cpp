@@ -27,8 +27,8 @@ void saveToKset(std::string_view name, std::string_view value) {
 }
 
 // One line for each service: "LDAP:dc1.example.com,dc1.example.com". A name alone stands for all.
-FavoriteDCs getDCListFromKset(std::string_view domain) {
-    const std::string text = loadSettingWithDefault(settingOf(domain), "");
+FavoriteDCs getDCListFromKset(std::string_view domain, bool preferSystemCopy) {
+    const std::string text = loadSettingWithDefault(settingOf(domain), "", preferSystemCopy);
     LOG(logger, TRACE, "NST:getDCListFromKset: %s", text.c_str());
     FavoriteDCs favorites;
     if (text.find(',') == std::string::npos) {
@@ -57,9 +57,10 @@ void saveDCListToKset(std::string_view domain, const FavoriteDCs& favorites) {
 }
 
 std::string getDCFromKset(std::string_view domain, ServiceType service, bool writable,
-                          Deadline deadline) {
+                          Deadline deadline, bool preferSystemCopy) {
     const std::string name = domain.empty() ? getKsetDomain() : lower(domain);
-    const FavoriteDC favorite = getDCListFromKset(name)[static_cast<size_t>(service)];
+    const FavoriteDC favorite =
+        getDCListFromKset(name, preferSystemCopy)[static_cast<size_t>(service)];
     std::string dc = writable || favorite.any.empty() ? favorite.writable : favorite.any;
     if (!dc.empty() && isDCBlocked(dc, name, service, deadline)) dc.clear();
     LOG(logger, DEBUG, "Got favorite dc:%s from kset for serviceType:%s", dc.c_str(),

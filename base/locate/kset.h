@@ -24,12 +24,13 @@ struct FavoriteDC {
 // One for each service, in the order of SERVICES.
 using FavoriteDCs = std::array<FavoriteDC, SERVICES.size()>;
 
-FavoriteDCs getDCListFromKset(std::string_view domain);
+// Other users than root keep lists of their own; `preferSystemCopy` reads root's first.
+FavoriteDCs getDCListFromKset(std::string_view domain, bool preferSystemCopy = false);
 void saveDCListToKset(std::string_view domain, const FavoriteDCs& favorites);
 
 // The controller that served last, of the joined domain when `domain` is empty. Empty when there is
 // none, or when it may not be used.
 std::string getDCFromKset(std::string_view domain, ServiceType service, bool writable,
-                          Deadline deadline = Deadline::never());
+                          Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
 }  // namespace zorv

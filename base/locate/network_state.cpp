@@ -113,6 +113,8 @@ void NetworkState::reportFailure(std::string_view dc) {
     if (known == m_dcMap.end() || !known->second->up) return;
     const auto dead = std::make_shared<DCInfo>(*known->second);
     dead->up = false;
+    // It counts as dead from now on, however long ago it answered.
+    dead->pinged = monotonicNow();
     known->second = dead;
 }
 

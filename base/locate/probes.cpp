@@ -63,13 +63,15 @@ bool needsPasswordChange(const DCInfo& dc) {
     return false;
 }
 
-// These return the services that don't answer.
+// These return which of the `services` don't answer.
 
-unsigned probeTcpServices(const DCInfo& dc, Deadline deadline) {
-    unsigned wanted = TryKerbUdp(dc.address, deadline) ? 0 : KDC;
+unsigned probeTcpServices(const DCInfo& dc, unsigned services, Deadline deadline) {
+    unsigned wanted = services & KDC && !TryKerbUdp(dc.address, deadline) ? KDC : 0;
     if (needsPasswordChange(dc)) wanted |= KPASSWD;
     if (isDirectoryDomain(dc.domain)) wanted |= LDAP;
     if (dc.has(DS_GC)) wanted |= GC;
+    wanted &= services;
+    if (!wanted) return 0;
 
     std::vector<int> ports;
     for (const Service& service : SERVICES)
@@ -80,7 +82,8 @@ unsigned probeTcpServices(const DCInfo& dc, Deadline deadline) {
     return wanted;
 }
 
-unsigned probeFileService(const DCInfo& dc, Deadline deadline) {
+unsigned probeFileService(const DCInfo& dc, unsigned services, Deadline deadline) {
+    if (!(services & SMB)) return 0;
     sockaddr_in server{};
     server.sin_family = AF_INET;
     server.sin_port = htons(serviceOf(ServiceType::smb).port);
@@ -89,8 +92,8 @@ unsigned probeFileService(const DCInfo& dc, Deadline deadline) {
     return TrySmbNegotiate(server, error, serviceDeadline(deadline)) == 0 ? 0 : SMB;
 }
 
-unsigned probeTimeService(const DCInfo& dc, Deadline deadline) {
-    if (!dc.has(DS_TIME_SERVER)) return 0;
+unsigned probeTimeService(const DCInfo& dc, unsigned services, Deadline deadline) {
+    if (!(services & NTP) || !dc.has(DS_TIME_SERVER)) return 0;
     if (!Props().getBool(PN::QUORAD_SNTP_ENABLED, true)) {
         LOG(logger, DEBUG, "Time sync with domain is disabled, skip probing NTP port on server %s.",
             dc.name.c_str());
@@ -143,12 +146,19 @@ bool isReachable(const DCInfo& dc, unsigned services) {
 
 }  // namespace
 
-void ProbePorts(DCInfo& dc, Deadline deadline) {
+bool isProbedFor(ServiceType service, const DCInfo& dc) {
+    return !(dc.untriedServices & needsOf(service, dc).open);
+}
+
+void ProbePorts(DCInfo& dc, std::optional<ServiceType> purpose, Deadline deadline) {
+    const unsigned services =
+        dc.untriedServices & (purpose ? needsOf(*purpose, dc).open : ALL_SERVICES);
     const auto start = monotonicNow();
     std::atomic<unsigned> blocked{0};
     sideBySide(std::array{probeTcpServices, probeFileService, probeTimeService},
-               [&](const auto& probe) { blocked |= probe(dc, deadline); });
-    dc.blockedServices = blocked;
+               [&](const auto& probe) { blocked |= probe(dc, services, deadline); });
+    dc.blockedServices |= blocked;
+    dc.untriedServices &= ~services;
     if (blocked)
         LOG(logger, INFO, "The following services appear to be blocked for DC %s: %s",
             dc.name.c_str(), blockedServicesText(dc).c_str());

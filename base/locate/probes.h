@@ -6,9 +6,12 @@
 
 namespace zorv {
 
-// Tries the services that this host needs of the controller at `dc.address`, and notes there which
-// of them are blocked. Each has the configured time-out, all together the deadline.
-void ProbePorts(DCInfo& dc, Deadline deadline);
+// Tries the untried services of the controller at `dc.address`, and notes there which of them are
+// blocked. With a `purpose` these are only the ones that this service needs, since a filtered port
+// takes the whole time-out. Each has the configured time-out, all together the deadline.
+void ProbePorts(DCInfo& dc, std::optional<ServiceType> purpose, Deadline deadline);
+// Whether all that the service needs has been tried.
+bool isProbedFor(ServiceType service, const DCInfo& dc);
 
 // Whether a controller that has answered is good for the service. That takes the means to log on
 // too.

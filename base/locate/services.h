@@ -45,6 +45,8 @@ inline constexpr std::array<Service, 6> SERVICES{{
     {ServiceType::ntp, "NTP", "NTP", "_ldap", 123, DS_TIME_SERVER},
 }};
 
+inline constexpr unsigned ALL_SERVICES = (1U << SERVICES.size()) - 1;
+
 constexpr const Service& serviceOf(ServiceType type) { return SERVICES[static_cast<size_t>(type)]; }
 
 // By its name in any case.

@@ -26,7 +26,7 @@ Slot<std::optional<ADObjectList>(const std::string& domain,
 domainTrustsSlot();
 
 // The host names of the forest's global catalogs as its configuration lists them, for domains whose
-// DNS doesn't. None when nobody could be asked.
+// DNS doesn't. Throws when nobody could be asked. By default what DNS says is final.
 Slot<std::vector<std::string>(const std::string& domain, const std::string& site)>&
 catalogsFromConfigurationSlot();
 

@@ -15,8 +15,8 @@ namespace zorv {
 DCInfo pingDC(std::string_view name, std::string_view domain, std::chrono::nanoseconds timeout,
               Deadline deadline);
 
-// Tries the services of a controller that has answered, and remembers it.
-DCInfoPtr completeDCInfo(DCInfo dc, Deadline deadline);
+// Tries the services of a controller that has answered, as `ProbePorts` does, and remembers it.
+DCInfoPtr completeDCInfo(DCInfo dc, std::optional<ServiceType> purpose, Deadline deadline);
 
 // What is known, unless it is too old. Where there is a background queue the old record is given
 // out once more while that one asks the controller.

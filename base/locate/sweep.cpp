@@ -102,7 +102,10 @@ void Sweep::ask(std::span<Candidate> group, nanoseconds timeout) const {
         if (candidate.isGood && !m_wantsAll) break;
         if (!candidate.dc && !candidate.isKnownDead) unknown.push_back(&candidate);
     }
-    sideBySide(unknown, [&](Candidate* candidate) { ping(*candidate, timeout); });
+    // One that is known to be up lacks only the test of this search's services.
+    sideBySide(unknown, [&](Candidate* candidate) {
+        if (!candidate->ping.up) ping(*candidate, timeout);
+    });
     std::erase_if(unknown, [](const Candidate* candidate) { return !candidate->ping.up; });
 
     // The first one will nearly always do, so that the others need not be bothered.
@@ -118,6 +121,10 @@ void Sweep::readCache(Candidate& candidate) const {
     // Tickets of a domain that doesn't trust this one may be had where nothing else works.
     const bool isUp =
         known->up || (m_service == ServiceType::kdc && isOutBoundTrustSlot()(known->domain));
+    if (known->up && !isProbedFor(m_service, *known)) {
+        candidate.ping = *known;
+        return;
+    }
     if (isUp) return settle(candidate, known);
     LOG(logger, DEBUG, "DC %s is known to be dead", known->name.c_str());
     candidate.isKnownDead = true;
@@ -134,7 +141,7 @@ void Sweep::ping(Candidate& candidate, nanoseconds timeout) const {
 
 void Sweep::tryServices(std::span<Candidate* const> candidates) const {
     sideBySide(candidates, [this](Candidate* candidate) {
-        settle(*candidate, completeDCInfo(candidate->ping, m_deadline));
+        settle(*candidate, completeDCInfo(candidate->ping, m_service, m_deadline));
     });
     for (const Candidate* candidate : candidates) updateSites(*candidate->dc);
 }
@@ -147,7 +154,7 @@ void Sweep::settle(Candidate& candidate, DCInfoPtr dc) const {
 void Sweep::rememberDead(const Candidates& candidates) const {
     for (const Candidate& candidate : candidates) {
         if (candidate.isGood && !m_wantsAll) return;
-        if (candidate.wasSilent()) completeDCInfo(candidate.ping, m_deadline);
+        if (candidate.wasSilent()) completeDCInfo(candidate.ping, m_service, m_deadline);
     }
 }
 
