@@ -21,20 +21,6 @@ namespace {
 
 LogCategory logger("base.zonehier");
 
-// Writes the ids as plain decimal numbers, which all readers take alike. False for a malformed id.
-bool normalizeIds(const ADObject& object) {
-    for (const char* attribute : {PN::ZORV_UID, PN::ZORV_GID}) {
-        if (!object.attributeExists(attribute, true)) continue;
-        const std::optional<uint32_t> id = getUnixId(object, attribute);
-        if (!id) {
-            LOG(logger, WARN, "%s of %s is no valid Unix id", attribute, object.dn().c_str());
-            return false;
-        }
-        object[attribute] = *id;
-    }
-    return true;
-}
-
 // False when the profile is partial.
 bool completeProfile(const ADObject& user, CacheOps ops) {
     try {
@@ -58,24 +44,38 @@ bool isVisible(const ADObject& user, CacheOps ops) {
     return false;
 }
 
+// Squashes root, and writes the ids as plain decimal numbers, which all readers take alike. False
+// when the object lacks one of them.
+bool makeHarmless(const ADObject& object, std::initializer_list<const char*> ids) {
+    attributeSanityCheck(object);
+    squashRoot(object);
+    for (const char* attribute : ids) {
+        const std::optional<uint32_t> id = getUnixId(object, attribute);
+        if (!id) return false;
+        object[attribute] = *id;
+    }
+    return true;
+}
+
 bool admitUser(const ADObject& user, CacheOps ops) {
-    if (!user.attributeExists(PN::ZORV_UNIXNAME, true)) return normalizeIds(user);
+    if (!user.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
     // The checks may fetch the user's groups, which must not decide the shell ahead of them.
     const ScopedThreadFlag noShell(&NetThreadContext::setShellInProgress);
-    if (!normalizeIds(user) || !completeProfile(user, ops)) return false;
-    attributeSanityCheck(user);
-    squashRoot(user);
+    if (!completeProfile(user, ops) || !makeHarmless(user, {PN::ZORV_UID, PN::ZORV_GID}))
+        return false;
     if (user.category() == PN::AD_CATEGORY_PERSON && !NssOverrideUser(user)) return false;
     return !ignoreUnixName(user.getString(PN::ZORV_UNIXNAME), DSObjectType_User) &&
            isVisible(user, ops);
 }
 
 bool admitGroup(const ADObject& group) {
-    if (!normalizeIds(group)) return false;
-    attributeSanityCheck(group);
-    squashRoot(group);
-    return NssOverrideGroup(group) &&
+    return makeHarmless(group, {PN::ZORV_GID}) && NssOverrideGroup(group) &&
            !ignoreUnixName(group.getString(PN::ZORV_UNIXNAME), DSObjectType_Group);
+}
+
+bool admit(const ADObject& object, CacheOps ops) {
+    if (isUserObject(object)) return admitUser(object, ops);
+    return object.category() != PN::AD_CATEGORY_GROUP || admitGroup(object);
 }
 
 // The zone data of an account that has moved to another domain still describes its former place.
@@ -96,13 +96,8 @@ void followMove(const ADObject& object) {
 }  // namespace
 
 void postExtendObject(ADObject& object, CacheOps ops) {
-    const bool admitted = isUserObject(object)                         ? admitUser(object, ops)
-                          : object.category() == PN::AD_CATEGORY_GROUP ? admitGroup(object)
-                                                                       : true;
-    if (admitted)
-        followMove(object);
-    else
-        stripUnixIdentity(object);
+    if (!admit(object, ops)) stripUnixIdentity(object);
+    followMove(object);
 }
 
 }  // namespace zorv

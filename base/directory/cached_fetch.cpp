@@ -110,9 +110,14 @@ private:
         return m_cached.getString(PN::ZORV_SERVER) == m_binding.getServer();
     }
 
+    // A lockout ends, and a password policy changes, without a change of the account's uSNChanged.
+    bool hasComputedState() const {
+        return m_cached.attributeExists(PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED, true);
+    }
+
     bool mayRevalidate() const {
         return has(m_ops, CacheOps::revalidate) && isUsable(m_cached) && isFromCurrentServer() &&
-               !ObjectHelper::mustRefresh(m_cached) &&
+               !hasComputedState() && !ObjectHelper::mustRefresh(m_cached) &&
                m_cached.attributeExists(PN::AD_USNCHANGED, true) && m_wanted.areIn(m_cached);
     }
 

@@ -75,6 +75,9 @@ std::string shownTime(const ADObject& user, const char* attribute) {
 void preparePasswordTimes(const ADObject& user) {
     readPasswordSettings(user);
     if (const auto computed = getInt64(user, PN::AD_MSDS_USERPASSWORDEXPIRYTIMECOMPUTED)) {
+        // An unchanged user still has what was shown under the former password policy.
+        if (getInt64(user, PN::ZORV_MAXPWDAGE).value_or(*computed) != *computed)
+            user.erase(PN::ZORV_MAXPWDAGEDISPLAY);
         user[PN::ZORV_MAXPWDAGE] = *computed;
         LOG(logger, DEBUG, "Get AD_PWCHG_MAX from AD directly: %ld", *computed);
     }

@@ -33,9 +33,8 @@ void startUsers() {
     registerObjectHelper(AD_GROUP_CATEGORY, &GroupObjectHelper::instance());
     registerObjectHelper(AD_COMPUTER_CATEGORY, &ComputerObjectHelper::instance());
     registerUserAttributeLists();
-    findUserSlot().fill([](const std::string& name) {
-        return answerOf([&] { return findUserByName(name, defaultOps, ForeignUser::create); });
-    });
+    findUserSlot().fill(
+        [](const std::string& name) { return answerOf([&] { return findUserByName(name); }); });
     findUserByUidSlot().fill(
         [](uid_t uid) { return answerOf([&] { return findUserByUID(uid); }); });
 }

@@ -1,0 +1,344 @@
+// Who is shown, who may log in, and with which shell.
+#include <filesystem>
+
+#include "base/access/legacy_mfa.h"
+#include "base/access/overrides.h"
+#include "base/access/profile_variables.h"
+#include "base/access/shell.h"
+#include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
+#include "base/foundation/files.h"
+#include "base/foundation/properties.h"
+#include "base/membership/user_groups.h"
+#include "base/rights/reload.h"
+#include "tests/agent_console/account_entries.h"
+#include "tests/directory/sample_agent.h"
+#include "tests/directory/zone_editing.h"
+
+namespace zorv {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+constexpr char LIST_FILE[] = "/etc/velmorix/names.list";
+const std::string FROM_FILE = std::string(": file:") + LIST_FILE;
+
+class Access : public SampleAgentTest {
+protected:
+    static void useOnly(const std::string& configuration) {
+        writeFile("/etc/velmorix/velmorix.conf", configuration + "\n", 0644);
+        Props().reload();
+    }
+    // The same, and all users and groups are read anew.
+    static void startOverWith(const std::string& configuration) {
+        useOnly(configuration);
+        dcCache().flush(ZorvCache::Force::yes);
+    }
+    static void writeRefusedList() { writeFile(LIST_FILE, "somebody\n", 0666); }
+
+    // Those of ann, bob and cy for whom `holds` is true.
+    static std::string whoever(const std::function<bool(const ADObject&)>& holds) {
+        std::vector<std::string> names;
+        for (const char* name : {"ann", "bob", "cy"})
+            if (holds(findUserByADName(name))) names.push_back(name);
+        return joinStrings(names, " ");
+    }
+    static bool hasRealShell(const ADObject& user) {
+        return user.getString("_LoginShell") != "/bin/false";
+    }
+
+    // "name", "#id", "%group" or "%#gid".
+    static std::string entryFor(std::string key) {
+        const bool isGroup = key.starts_with('%');
+        if (isGroup) key.erase(0, 1);
+        if (!key.starts_with('#')) return isGroup ? groupEntryByName(key) : passwdEntryByName(key);
+        const uint32_t id = std::stoul(key.substr(1));
+        return isGroup ? groupEntry(findGroupByGID(id, PrivateGroups::include))
+                       : passwdEntry(findUserByUID(id));
+    }
+};
+
+const std::string ANN = "ann:x:10001:20001:Ann in the zone:/home/ann:/bin/bash";
+const std::string BOB = "bob:x:10002:20002:Bob Baker:/home/bob:/bin/sh";
+
+struct ShownCase {
+    std::string configuration;
+    std::vector<std::pair<std::string, std::string>> entries;
+};
+
+TEST_F(Access, OverridesAndIgnoreListsDecideWhatIsShown) {
+    const std::string passwd = "nss.passwd.override: ", group = "nss.group.override: ";
+    const std::string robert = "robert:x:5000:20002:Bob Baker:/home/bob:/bin/sh";
+    const ShownCase cases[] = {
+        {passwd + "+:::::::", {{"bob", BOB}}},
+        {passwd + "-bob +:::::::", {{"bob", ""}, {"#10002", ""}, {"CORP\\bob", ""}, {"ann", ANN}}},
+        {passwd + "+bob", {{"bob", BOB}, {"ann", ""}}},
+        {passwd + "+bob:robert:secret:5000",
+         {{"robert", robert}, {"#5000", robert}, {"#10002", ""}}},
+        {passwd + "+BOB@corp.test:robert::5000", {{"#5000", robert}, {"robert", robert}}},
+        {passwd + "+BOB:robert", {{"robert", ""}}},
+        {passwd + "+bob:::0x10:010:B:/b:/s", {{"#16", "bob:x:16:8:B:/b:/s"}}},
+        {passwd + "+bob:::l001:4294967296", {{"bob", BOB}, {"#0", ""}}},
+        {passwd + "+ann:bob +bob:robert", {{"robert", ""}}},
+        {passwd + "-@developers +:::::::", {{"bob", ""}, {"ann", ANN}}},
+        {passwd + "+@staff:::::::/bin/rsh",
+         {{"bob", "bob:x:10002:20002:Bob Baker:/home/bob:/bin/rsh"}, {"dee", ""}}},
+        {passwd + "+@staff:::::::\nnss.passwd.override.primary_group_only: true",
+         {{"bob", ""}, {"ann", ANN}}},
+        {group + "-staff +::::", {{"%staff", ""}, {"%#20004", "admins:x:20004:ann"}}},
+        {group + "+corp.test/Staff/admins:adm2::6000",
+         {{"%adm2", "adm2:x:6000:ann"}, {"%#6000", "adm2:x:6000:ann"}, {"%#20004", ""}}},
+        {group + "\"+admins::::zoe, bob\" +@staff::::",
+         {{"%admins", "admins:x:20004:bob,zoe"}, {"%staff", ""}}},
+        {"nss.user.ignore: bob", {{"bob", ""}, {"#10002", ""}, {"CORP\\bob", ""}, {"ann", ANN}}},
+        {"pam.ignore.users: bob", {{"#10002", ""}, {"%developers", "developers:x:20002:cy"}}},
+        {"nss.group.ignore: staff", {{"%staff", ""}, {"%#20001", ""}, {"ann", ANN}}},
+    };
+    startAgent();
+    for (const auto& c : cases) {
+        startOverWith(c.configuration);
+        for (const char* source : {"directory", "cache"})
+            for (const auto& [key, entry] : c.entries)
+                EXPECT_EQ(entryFor(key), entry) << c.configuration << ", " << key << ", " << source;
+    }
+
+    writeRefusedList();
+    for (const char* key : {"nss.passwd.override", "nss.user.ignore"}) {
+        startOverWith(key + FROM_FILE);
+        EXPECT_THROW(entryFor("#10002"), ZORVException) << key;
+    }
+}
+
+TEST_F(Access, AnOverrideEndsWhenItsEntryIsGone) {
+    ShiftedClock clock;
+    startAgent();
+    startOverWith("nss.group.override: +admins::::zoe\nnss.passwd.override: +bob:robert::::B");
+    EXPECT_THAT(entryFor("robert"), HasSubstr(":B:"));
+    ASSERT_EQ(NssGetOverrideGroupsWithMembers().size(), 1U);
+
+    const ADObject admins = findGroupByADName("admins");
+    writeFile("/etc/group", "admins:x:7:no\nadmins:x:20004:zoe,local\n");
+    AddLocalGroupMembers(admins);
+    EXPECT_EQ(joinComma(admins["_Members"]), "local, zoe");
+
+    useOnly("quorad.cache.expires: 30");
+    clock.advance(std::chrono::seconds(40));
+    EXPECT_EQ(entryFor("robert"), "");
+    EXPECT_EQ(entryFor("#10002"), BOB);
+    EXPECT_EQ(entryFor("%admins"), "admins:x:20004:ann");
+}
+
+TEST_F(Access, PamListsDecideWhoMayLogIn) {
+    const struct {
+        std::string configuration;
+        // With the directory, and without it for users whose groups were never read.
+        std::string allowed, allowedOffline;
+    } cases[] = {
+        {"", "ann bob cy", "ann bob cy"},
+        {"pam.allow.users: bob cy@corp.test ANN@corp.test", "bob cy", "bob cy"},
+        {"pam.allow.users: bob\npam.deny.users: bob", "bob", "bob"},
+        {"pam.allow.users: cy\npam.allow.groups: nosuch admins", "ann cy", "cy"},
+        {"pam.allow.groups: corp.test/Staff/company", "ann bob cy", ""},
+        {"pam.deny.users: bob", "ann cy", "ann cy"},
+        {"pam.deny.groups: admins", "bob cy", ""},
+        {"pam.deny.groups: developers@corp.test", "ann", ""},
+        {"pam.deny.groups: \"Domain Users\"", "", ""},
+        {"pam.deny.groups: nosuch", "ann bob cy", ""},
+        {"pam.deny.users" + FROM_FILE, "", ""},
+        {"pam.deny.groups" + FROM_FILE, "", ""},
+        {"pam.allow.users" + FROM_FILE, "", ""},
+    };
+    startAgent();
+    writeRefusedList();
+    for (const auto& c : cases) {
+        startOverWith(c.configuration);
+        EXPECT_EQ(whoever(hasRealShell), c.allowed) << c.configuration;
+        EXPECT_EQ(whoever(hasLoginRights), c.allowed) << c.configuration;
+        EXPECT_EQ(whoever(IsUserAllowed), c.allowed) << c.configuration;
+    }
+
+    startOverWith("pam.deny.change.shell: false\npam.deny.users: bob");
+    EXPECT_EQ(whoever(hasRealShell), "ann bob cy");
+    // One group is in the cache, but without its members.
+    findGroupByADName("admins");
+    goOffline();
+    for (const auto& c : cases) {
+        useOnly(c.configuration);
+        EXPECT_EQ(whoever(IsUserAllowed), c.allowedOffline) << c.configuration;
+    }
+    useOnly("nss.passwd.override: -@admins +:::::::");
+    EXPECT_THROW(NssOverrideUser(findUserByADName("bob")), ZORVException);
+    useOnly("quorad.legacyzone.mfa.required.groups: admins");
+    EXPECT_TRUE(IsMfaRequiredUser(findUserByADName("bob"), defaultOps));
+}
+
+TEST_F(Access, ARefusalForWantOfAnAnswerIsSoonDecidedAgain) {
+    ShiftedClock clock;
+    startAgent();
+    writeRefusedList();
+    startOverWith("pam.deny.users" + FROM_FILE);
+    EXPECT_THAT(entryFor("bob"), EndsWith(":/bin/false"));
+
+    std::filesystem::permissions(LIST_FILE, std::filesystem::perms(0644));
+    clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(entryFor("bob"), BOB);
+}
+
+TEST_F(Access, AUserWhoIsFetchedAsAMemberIsStillChecked) {
+    startAgent();
+    startOverWith("pam.deny.users: bob");
+    EXPECT_EQ(entryFor("%developers"), "developers:x:20002:bob,cy");
+    EXPECT_THAT(entryFor("#10002"), EndsWith(":/bin/false"));
+    EXPECT_THAT(entryFor("cy"), EndsWith(":/bin/bash"));
+}
+
+TEST_F(Access, ListsRequireMultiFactorAuthenticationInAClassicZone) {
+    startAgent();
+    writeRefusedList();
+    const ADObject ann = findUserByName("ann");
+    const std::string users = "quorad.legacyzone.mfa.required.users";
+    const std::string groups = "quorad.legacyzone.mfa.required.groups";
+    const std::pair<std::string, std::string> cases[] = {
+        {"", ""},
+        {users + ": *", "ann bob cy"},
+        {users + ": CORP+ANN cy.cooper@corp.test", "ann cy"},
+        {users + ": BOB corp.test/staff/cy ann@other.test", "bob cy"},
+        {users + ": " + ann.sid().toDN() + " \"CN=bob,OU=Staff,DC=corp,DC=test\"", "ann bob"},
+        {users + ": " + ann.guid().toDN(), "ann"},
+        {groups + ": developers", "bob cy"},
+        {groups + ": admins nosuch", "ann bob cy"},
+        {users + FROM_FILE, "ann bob cy"},
+    };
+    const auto hasRight = [](uint32_t right) {
+        return [=](const ADObject& user) { return (user.getUInt("_SysRights", 0) & right) != 0; };
+    };
+    for (const auto& [configuration, required] : cases) {
+        startOverWith("quorad.legacyzone.mfa.enabled: true\n" + configuration);
+        EXPECT_EQ(whoever(hasRight(SYSRIGHT_MFA_REQUIRED)), required) << configuration;
+    }
+
+    const std::string lists = users + ": ann\nquorad.legacyzone.mfa.rescue.users: ann\n";
+    startOverWith(lists);
+    EXPECT_THAT(accessReport(findUserByName("ann")), HasSubstr("system rights: 0x3\n"));
+    startOverWith(lists + "quorad.legacyzone.mfa.enabled: true");
+    EXPECT_EQ(accessReport(findUserByName("ann")),
+              "visible: yes\nsystem rights: 0x243\nallowed by the PAM lists: yes\n"
+              "multi-factor required: yes\naccount state: normal\n");
+}
+
+TEST_F(Access, KeepsTheListedGroupsInTheCache) {
+    ShiftedClock clock;
+    configure("quorad.legacyzone.mfa.background.fetch.interval: 10s\n");
+    startAgent();
+    configure(
+        "quorad.legacyzone.mfa.required.groups: nosuch company\n"
+        "pam.deny.groups: nosuch admins\nnss.passwd.override: +@developers: +:::::::");
+    const auto cached = [](const char* name) { return findGroupByADName(name, cacheOnlyOps); };
+    EXPECT_FALSE(isUsable(cached("company")));
+    clock.advance(std::chrono::seconds(20));
+    awaitBackgroundWork();
+    EXPECT_TRUE(isUsable(cached("company")));
+
+    RefreshPamControlGroups();
+    NssRefreshPasswdOverrideGroups();
+    EXPECT_EQ(joinComma(cached("admins")["_Members"]), "ann");
+    EXPECT_EQ(joinComma(cached("developers")["_Members"]), "bob, cy");
+}
+
+TEST_F(Access, FetchesUsersByTheirDns) {
+    editZones(R"py(sam.add({"dn": "CN=odd (*)," + STAFF, "objectClass": "user"}))py");
+    startAgent();
+    const std::vector<std::string> dns = {findUserByName("ann").toString(),
+                                          "CN=odd (*),OU=Staff,DC=corp,DC=test"};
+    EXPECT_EQ(batchFetchUsers(*dcBinding(), dns, defaultOps).size(), 2U);
+    EXPECT_EQ(batchFetchUsers(*dcBinding(), {}, defaultOps).size(), 0U);
+    EXPECT_EQ(GetUserNameByUid(10002), "bob");
+    EXPECT_EQ(GetUserNameByUid(0), "root");
+}
+
+TEST_F(Access, VariablesAreExpandedInProfiles) {
+    startAgent("web");
+    const ADObject ann = findUserByName("ann"), cy = findUserByName("cooper");
+    cy["_Gid"] = PRIVATE_GROUP_GID;
+    ann["unixUserPassword"] = "$6$hash";
+    const struct {
+        std::string configuration;
+        const ADObject& user;
+        std::string text;
+        // Nothing for a partial profile.
+        std::optional<std::string> expanded;
+    } cases[] = {
+        {"", ann, "/home/%{user}%{user}@%{host}", "/home/annann@host1"},
+        {"", ann, "%{pgroup}", "staff"},
+        {"", cy, "%{pgroup}", "cooper"},
+        {"", ann, "%{u:DISPLAYNAME}, %{u:department}%{shell}", "Ann Archer, /bin/bash"},
+        {"", ann, "%{u:unixUserPassword}", ""},
+        {"", ann, "a}%{user}%{user", "a}ann%{user"},
+        {"", ann, "%{Shell}", std::nullopt},
+        {"", ann, "%{}", std::nullopt},
+        {"nss.runtime.var.shell: %{user}", ann, "%{shell}", "%{user}"},
+        {"nss.runtime.defaultvalue.var.shell: no", ann, "%{shell}", "/bin/bash"},
+        {"nss.runtime.defaultvalue.var.user: x", ann, "%{user}", "x"},
+    };
+    for (const auto& c : cases) {
+        useOnly(c.configuration);
+        if (c.expanded)
+            EXPECT_EQ(doExpansion(c.user, c.text, defaultOps), c.expanded) << c.text;
+        else
+            EXPECT_THROW(doExpansion(c.user, c.text, defaultOps), NotFoundException) << c.text;
+    }
+}
+
+TEST_F(Access, RolesDecideInAHierarchicalZone) {
+    editZones(R"(
+for number, name in enumerate(["norole", "partial", "leaver", "boxed"]):
+    add_user(name, *(["company"] if name in ("partial", "leaver") else []))
+    user_profile(name, name, 8000 + number, "web", home="/%{nosuch}" if name == "partial" else "/")
+STORE = "CN=SystemAuthorization,CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test"
+role = "CN=boxed,CN=AzTaskObjectContainer-SystemAuthorization," + STORE
+sam.add({"dn": role, "objectClass": "msDS-AzTask", "msDS-AzTaskIsRoleDefinition": "TRUE",
+         "msDS-AzApplicationData": "sysrights=3|visible=true"})
+sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
+         "objectClass": "msDS-AzRole", "msDS-AzApplicationData": "ptype=u",
+         "msDS-TasksForAzRole": role, "msDS-MembersForAzRole": str(account("boxed").dn)})
+)");
+    ShiftedClock clock;
+    configure("quorad.cache.expires.user.membership: 30\n");
+    startAgent("web");
+    EXPECT_EQ(entryFor("norole"), "");
+    EXPECT_EQ(entryFor("partial"), "");
+    EXPECT_THAT(entryFor("boxed"), EndsWith(RESTRICTED_SHELL));
+    EXPECT_EQ(entryFor("leaver"), "leaver:x:8002:20001:-:/:/bin/sh");
+    EXPECT_THROW(IsMfaRescueUser(findUserByName("leaver")), SystemException);
+
+    // The expired groups serve once more, and the background finds that the role is lost.
+    editZones(R"(sam.add_remove_group_members("company", ["leaver"], False))");
+    clock.advance(std::chrono::seconds(40));
+    EXPECT_TRUE(isUserAllowedLogin(findUserByName("leaver"), defaultOps));
+    awaitBackgroundWork();
+    EXPECT_EQ(entryFor("leaver"), "");
+
+    // Without directory and roles, the last decisions stand and no new one is made.
+    const ADObject ann = findUserByName("ann"), boxed = findUserByName("boxed");
+    stopAgent();
+    goOffline();
+    std::filesystem::remove("/var/velmorix/xr.cache");
+    startAgent();
+    for (const ADObject& user : {ann, boxed}) {
+        user["_LoginShell"] = "/bin/sh";
+        user.erase("_SysRightsAcquired");
+        setShell(user, defaultOps);
+    }
+    EXPECT_EQ(ann.getString("_LoginShell"), "/bin/sh");
+    EXPECT_EQ(boxed.getString("_LoginShell"), RESTRICTED_SHELL);
+
+    ann.erase(SANDBOXED_ATTRIBUTE);
+    setShell(ann, defaultOps);
+    EXPECT_EQ(ann.getString("_LoginShell"), RESTRICTED_SHELL);
+    ann.erase("_SysRights");
+    EXPECT_THROW(isUserVisible(ann, defaultOps), ZORVException);
+}
+
+}  // namespace
+}  // namespace zorv
