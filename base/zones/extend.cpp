@@ -1,5 +1,7 @@
 #include "base/zones/extend.h"
 
+#include <ldap.h>
+
 #include <set>
 
 #include "base/directory/ad_object_helper.h"
@@ -95,6 +97,27 @@ Profile readLevels(const ZoneHierarchy& zones, const ADObject& object, const ADB
     return profile;
 }
 
+bool hasValidIds(const ADObject& object) {
+    for (const char* attribute : {PN::ZORV_UID, PN::ZORV_GID}) {
+        if (!object.attributeExists(attribute, true) || getUnixId(object, attribute)) continue;
+        LOG(logger, WARN, "%s gets no Unix identity: its %s \"%s\" is not a valid id",
+            object.dn().c_str(), attribute, object.getString(attribute).c_str());
+        return false;
+    }
+    return true;
+}
+
+// An object keeps the identity that it has in the cache while a zone that it may have come from is
+// missing. One whose data has been removed from the zones that can be read loses it.
+void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
+                                  const ADObject& merged) {
+    if (!zones.isLoaded() || zones.isComplete() || !object.attributeExists(PN::ZORV_UNIXNAME, true))
+        return;
+    if (!merged.isNull() || object.getInt(PN::ZORV_DEPTH, 0) > zones.getSchemaDepth())
+        throw LDAPException("A zone with data of " + object.dn() + " could not be read",
+                            LDAP_UNAVAILABLE);
+}
+
 bool hasRequiredData(const ADObject& object, const ADObject& merged) {
     if (merged.isNull()) {
         LOG(logger, DEBUG, "Missing extension object for %s", object.dn().c_str());
@@ -152,7 +175,11 @@ ADObject fetchAndExtend(const ADObject& object, const ADBindPtr& binding, CacheO
         category == AD_COMPUTER_CATEGORY ? getZoneHierarchy() : loadedZoneHierarchy();
     const Profile profile = readLevels(*zones, object, binding, ops);
     const ADObject& merged = profile.merged;
-    if (!hasRequiredData(object, merged)) return nullptr;
+    if (!merged.isNull() && !hasValidIds(merged)) return nullptr;
+    if (!hasRequiredData(object, merged)) {
+        requireZonesOfFormerIdentity(*zones, object, merged);
+        return nullptr;
+    }
 
     merged.erase(PN::ZORV_ALTKEY);
     merged[PN::ZORV_EXTENSIONSAPPLIED] =
@@ -188,15 +215,10 @@ void extendWithObjectBinding(ADObject& object, CacheOps ops) {
 }
 
 void checkExtendedObject(ADObject& object, CacheOps ops) {
-    // First, since the slot's checks compare ids, and overrides could hide a malformed one.
-    for (const char* attribute : {PN::ZORV_UID, PN::ZORV_GID}) {
-        if (!object.attributeExists(attribute, true) || getUnixId(object, attribute)) continue;
-        LOG(logger, WARN, "%s gets no Unix identity: its %s \"%s\" is not a valid id",
-            object.dn().c_str(), attribute, object.getString(attribute).c_str());
+    if (hasValidIds(object))
+        postExtendObjectSlot()(object, ops);
+    else
         stripUnixIdentity(object);
-        return;
-    }
-    postExtendObjectSlot()(object, ops);
 }
 
 void recordExtension(const ADObject& target, const ADObject& extension) {

@@ -1,0 +1,257 @@
+// What the sample zones make of users and groups.
+
+#include "base/directory/find.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/test_log.h"
+#include "base/object/unix_id.h"
+#include "base/schemas/test_sample_zones.h"
+#include "base/schemas/vxq_schema.h"
+#include "base/zones/extend.h"
+#include "base/zones/hierarchy.h"
+#include "base/zones/schema_registry.h"
+#include "base/zones/slots.h"
+#include "base/zones/zone_helpers.h"
+#include "tests/directory/sample_agent.h"
+
+using namespace zorv;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+using Zones = SampleAgentTest;
+
+std::string dnOf(const std::string& account) {
+    return "CN=" + account + (account.starts_with("user") ? ",OU=People" : ",OU=Staff") +
+           ",DC=corp,DC=test";
+}
+
+// As the directory has it, without zone data.
+ADObject plainAccount(const std::string& name) {
+    const ADObject object =
+        dcBinding()->fetch(dnOf(name), *getAttributesForCategory("Person"), CacheOps::unprepared);
+    object[PN::ZORV_EXTENSIONSFILTER] = object.category() == "Group" ? 4 : 1;
+    return object;
+}
+
+// Name, ids, home and shell, as far as the object has them.
+std::string profileOf(const ADObject& object) {
+    if (!isUsable(object) || !object.attributeExists(PN::ZORV_UNIXNAME, true)) return "none";
+    std::string text = object.getString(PN::ZORV_UNIXNAME);
+    for (const char* id : {PN::ZORV_UID, PN::ZORV_GID})
+        if (const auto value = getUnixId(object, id)) text += " " + std::to_string(*value);
+    for (const char* path : {PN::ZORV_HOMEDIRECTORY, PN::ZORV_LOGINSHELL})
+        if (object.attributeExists(path, true)) text += " " + object.getString(path);
+    return text;
+}
+
+ADObject extended(const std::string& account, CacheOps ops = defaultOps) {
+    return fetchAndExtend(plainAccount(account), dcBinding(), ops);
+}
+
+// A user's extension object in a hierarchical zone of the product's own format.
+std::string profileLdif(const std::string& dn, const std::string& account,
+                        const std::vector<std::string>& items) {
+    return "dn: " + dn + "\nobjectClass: serviceConnectionPoint\ndisplayName: $ZorvUserVersion4" +
+           "\nkeywords: parentLink:" + ldbValue(dnOf(account), "objectSid") +
+           "\nkeywords: " + joinStrings(items, "\nkeywords: ") + "\n\n";
+}
+
+std::string deletion(const std::string& dn) { return "dn: " + dn + "\nchangetype: delete\n\n"; }
+
+std::vector<std::string> listing(int zoneLevel, DSObjectType type) {
+    const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(zoneLevel);
+    SessionLevel level;
+    level.started = true;
+    std::vector<std::string> names;
+    for (ADObject item; !(item = schema->nextItem(level, type)).isNull();)
+        names.push_back(item.getString(PN::ZORV_UNIXNAME));
+    EXPECT_TRUE(level.listEnded);
+    return names;
+}
+
+// A zone whose controller is too slow.
+class SilentSchema final : public VXQSchema {
+public:
+    SilentSchema() : VXQSchema(6, STANDARD_SCHEMA, sampleZoneDN("silent"), COMPUTER_ZONE_LEVEL) {}
+
+    ADObject fetchExtension(const ADObject&, const ADBindPtr&, CacheOps) override {
+        if (answersForOwnData) return nullptr;
+        throw LDAPException("timed out", -5);
+    }
+    ADObject findExtByFilter(const std::string&, std::string_view, CacheOps,
+                             const GuidList&) override {
+        throw LDAPException("timed out", -5);
+    }
+
+    bool answersForOwnData = false;
+};
+
+}  // namespace
+
+TEST_F(Zones, GiveTheSampleAccountsTheirProfiles) {
+    const struct {
+        std::string zone, account, profile;
+        int depth = 1;
+    } cases[] = {
+        {"classic", "ann", "ann 10001 20001 /home/ann /bin/bash"},
+        {"classic", "admins", "admins 20004"},
+        {"classic", "eve", "none"},
+        {"rfc2307", "bob", "bob 11002 21002 /export/bob /bin/sh"},
+        {"rfc2307", "staff", "staff 21001"},
+        // Inherited whole, and overridden in parts at one, two and three levels.
+        {"web", "staff", "staff 40001", 3},
+        {"web", "cy", "cooper 31003 2147483648 /home/%{user} %{shell}", 2},
+        {"web", "developers", "developers 42002", 1},
+        {"web", "admins", "sysadmins 40004", 2},
+        {"web", "ann", "ann 30001 40001 /srv/web/ann /bin/dash", 1},
+        {"web", "bob", "bob 33002 42002 /home/%{user} /bin/sh", 0},
+        {"web", "dee", "dee 32004 40003 /home/dee /bin/bash", 1},
+        // A nearer zone has the uid; has the name; no level completes the profile.
+        {"web", "user0001", "none"},
+        {"web", "user0002", "none"},
+        {"web", "user0003", "none"},
+        // Without the nearer zones there is no conflict and no override.
+        {"europe", "user0001", "user0001 32004 40001 /home/user0001 /bin/sh", 2},
+        {"europe", "user0002", "none"},
+        {"europe", "bob", "bob 30002 40002 /home/%{user} /bin/sh", 2},
+        {"europe", "dee", "none"},
+    };
+    std::string joined;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.account + " in " + c.zone);
+        if (std::exchange(joined, c.zone) != c.zone) {
+            stopAgent();
+            outputOf("rm -rf /var/velmorix/*.cache* /var/velmorix/*.idx*");
+            startAgent(c.zone);
+        }
+        // From the directory, and then through the index of extension objects.
+        for (int pass = 0; pass < 2; ++pass) {
+            const ADObject object = extended(c.account);
+            EXPECT_EQ(profileOf(object), c.profile);
+            if (!object.isNull()) {
+                EXPECT_EQ(object.getInt(PN::ZORV_DEPTH, -1), c.depth);
+            }
+        }
+    }
+}
+
+TEST_F(Zones, FindTheirObjectsAtEachLevel) {
+    configure("quorad.paged.search.max: 2");
+    startAgent("web");
+    const auto zones = getZoneHierarchy();
+    const auto userAt = [&](int level, uint32_t uid) {
+        return profileOf(zones->getSchema(level)->findByUnixID(uid, "Person", defaultOps));
+    };
+    EXPECT_EQ(userAt(0, 33002), "bob 33002 42002 /home/bob /bin/sh");
+    EXPECT_EQ(userAt(2, 31003), "cooper 31003 31003 /home/cooper /bin/bash");
+    EXPECT_EQ(userAt(3, 32004), "none");
+    EXPECT_FALSE(ExtensionObjectHelper::instance().indexOf(plainAccount("bob"), 0).isNull());
+
+    EXPECT_THAT(listing(1, DSObjectType_User), UnorderedElementsAre("ann", "bob", "dee"));
+    EXPECT_THAT(listing(3, DSObjectType_Group),
+                UnorderedElementsAre("staff", "developers", "company", "sysadmins"));
+    EXPECT_THAT(listing(0, DSObjectType_Group), ElementsAre());
+
+    std::vector<std::string> stored;
+    zones->getSchema(3)->populateCache(
+        DSObjectType_Group, "(keywords=login:*s)",
+        [&](const ADObject& group) { stored.push_back(group.getString(PN::ZORV_UNIXNAME)); });
+    EXPECT_THAT(stored, UnorderedElementsAre("developers", "sysadmins"));
+    EXPECT_EQ(Props().getInt(PN::QUORAD_ZONE_GROUP_COUNT, 0), 2);
+
+    const ADObject ann = plainAccount("ann"), eve = plainAccount("eve");
+    const auto found = zones->getSchema(2)->getExtensionObjects(
+        {ann.toString(), eve.sid().toMSString(), "CN=contact"}, nullptr, defaultOps, ExtType::user);
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(found[0].getString(PN::ZORV_MANAGEDBY), ann.sid().toDN());
+
+    configure("quorad.user.name.max.exceed.disallow: true\nquorad.user.name.max.override: 3");
+    EXPECT_NE(profileOf(extended("ann")), "none");
+    EXPECT_EQ(profileOf(extended("cy")), "none");
+}
+
+TEST_F(Zones, NeverTakeASilentLevelForAnEmptyOne) {
+    startAgent("web");
+    const auto loaded = getZoneHierarchy();
+    const auto silent = std::make_shared<SilentSchema>();
+    publishZoneHierarchy(
+        {.levels = {silent, loaded->getSchema(1), loaded->getSchema(2), loaded->getSchema(3)},
+         .kind = ZoneKind::hierarchical,
+         .complete = true,
+         .zone = loaded->zone()});
+    // The second time only the search for a conflict fails.
+    for (const bool answers : {false, true}) {
+        silent->answersForOwnData = answers;
+        ADObject bob = plainAccount("bob");
+        EXPECT_THROW(extendWithObjectBinding(bob, defaultOps), LDAPException);
+        EXPECT_EQ(profileOf(bob), "none");
+        EXPECT_THROW(listing(3, DSObjectType_User), LDAPException);
+        EXPECT_THROW(loaded->getSchema(3)->populateCache(DSObjectType_User, ""), LDAPException);
+    }
+}
+
+TEST_F(Zones, GiveAnIdentityOnlyAfterItsChecks) {
+    startAgent();
+    postExtendObjectSlot().fill([](ADObject&, CacheOps) { throw LDAPException("timed out", -5); });
+    ADObject ann = plainAccount("ann");
+    EXPECT_THROW(extendWithObjectBinding(ann, defaultOps), LDAPException);
+    EXPECT_EQ(profileOf(ann), "none");
+}
+
+TEST_F(Zones, FollowChangesBehindTheCache) {
+    configure("quorad.cache.refresh: 0");
+    startAgent("web");
+    const std::string users = ",CN=Users," + sampleZoneDN("web");
+    const std::vector<std::string> rest{"gid:1", "home:/h", "shell:/s", "login:four"};
+    const auto with = [&](const char* uid) {
+        auto items = rest;
+        items.push_back(uid);
+        return items;
+    };
+    applyLdif(profileLdif("CN=first" + users, "user0004", with("uid:1")));
+    ADObject user = extended("user0004", refreshOps);
+    EXPECT_EQ(profileOf(user), "four 1 1 /h /s");
+
+    // The index now leads to an object that is gone.
+    applyLdif(deletion("CN=first" + users) +
+              profileLdif("CN=second" + users, "user0004", with("uid:2")));
+    EXPECT_EQ(profileOf(extended("user0004", refreshOps)), "four 2 1 /h /s");
+
+    // And now to one that extends another user.
+    applyLdif("dn: CN=second" + users +
+              "\nchangetype: modify\nreplace: keywords\nkeywords: uid:3\n" +
+              "keywords: parentLink:" + ldbValue(dnOf("user0005"), "objectSid"));
+    extendWithObjectBinding(user, refreshOps);
+    EXPECT_EQ(profileOf(user), "none");
+    applyLdif(deletion("CN=second" + users));
+}
+
+TEST_F(Zones, KeepAUsersSecondIdentityApart) {
+    const std::string dn = "CN=ann2,CN=Users," + sampleZoneDN("web");
+    applyLdif(profileLdif(dn, "ann",
+                          {"login:ann2", "uid:32010", "altGuid:" + Guid::generate().toString()}));
+    startAgent("web");
+    const ExtSchemaPtr web = getZoneHierarchy()->getSchema(1);
+    EXPECT_EQ(profileOf(web->findByUnixName("ann2", "Person", defaultOps)),
+              "ann2 32010 40001 /srv/web/ann /bin/dash");
+    EXPECT_EQ(profileOf(find(dnOf("ann"), *getAttributesForCategory("Person"), defaultOps)),
+              "ann 30001 40001 /srv/web/ann /bin/dash");
+    applyLdif(deletion(dn));
+}
+
+TEST_F(Zones, WarnOfMalformedData) {
+    const std::string users = ",CN=Users," + sampleZoneDN("classic");
+    applyLdif(profileLdif("CN=octal" + users, "user0006",
+                          {"uid:040000000000", "gid:1", "home:/h", "shell:/s"}) +
+              "dn: CN=nowhere" + users + "\nobjectClass: serviceConnectionPoint\n" +
+              "displayName: $ZorvUserVersion2\nkeywords: parentLink:S-1-x\nkeywords: uid:7");
+    startAgent();
+    const CapturedLog log("WARN");
+    EXPECT_THAT(listing(1, DSObjectType_User), UnorderedElementsAre("ann", "bob", "cy", "dee"));
+    EXPECT_THAT(log.text(), HasSubstr("its _Uid \"040000000000\" is not a valid id"));
+    EXPECT_THAT(log.text(), HasSubstr("Bad attribute keywords value parentLink:S-1-x"));
+    applyLdif(deletion("CN=octal" + users) + deletion("CN=nowhere" + users));
+}
