@@ -7,6 +7,7 @@
 #include "base/cache/index_batch.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/cache/object_helper.h"
+#include "base/cache/warmed_cache.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -138,6 +139,7 @@ void ZorvCache::writeSpecialObjects() {
 }
 
 void ZorvCache::empty() {
+    WarmedCache::noteFlush();
     m_file.clear();
     if (m_helper) m_helper->clearAllIndexes();
     writeSpecialObjects();

@@ -8,6 +8,7 @@
 
 #include "base/cache/marker_object_helper.h"
 #include "base/cache/no_cache_mode.h"
+#include "base/cache/warmed_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
@@ -111,8 +112,15 @@ void VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
 void VEDezurBinding::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
     if (has(ops, CacheOps::unprepared))
         return ObjectHelper::instance().preserveLocalAttrs(fresh, previous, ops);
-    const bool fromCache = has(ops, CacheOps::prepareFromCache) && !NoCacheMode::isSet();
-    m_helper.prepare(fresh, previous, fromCache ? cacheOnlyOps : ops);
+    if (has(ops, CacheOps::prepareFromCache) && !NoCacheMode::isSet()) {
+        ADObject prepared = fresh.clone();
+        m_helper.prepare(prepared, previous, cacheOnlyOps);
+        if (!WarmedCache::isLost()) {
+            fresh = prepared;
+            return;
+        }
+    }
+    m_helper.prepare(fresh, previous, without(ops, CacheOps::prepareFromCache));
 }
 
 std::string VEDezurBinding::suffix() const {

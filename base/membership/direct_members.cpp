@@ -3,6 +3,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "base/cache/warmed_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
@@ -179,6 +180,7 @@ ObjectNames MemberSearch::fetchGroupMembers(VEDezurBinding& binding, const std::
 }
 
 void MemberSearch::fetchFromOwnDomain(Batch batch) {
+    const WarmedCache warmed;
     Members rest(batch.begin(), batch.end());
     // An object that was not prepared must not take the place of a prepared one in the cache.
     CacheOps ops = without(m_ops, CacheOps::store);

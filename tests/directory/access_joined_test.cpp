@@ -292,9 +292,10 @@ TEST_F(Access, VariablesAreExpandedInProfiles) {
 
 TEST_F(Access, RolesDecideInAHierarchicalZone) {
     editZones(R"(
-for number, name in enumerate(["norole", "partial", "leaver", "boxed"]):
-    add_user(name, *(["company"] if name in ("partial", "leaver") else []))
-    user_profile(name, name, 8000 + number, "web", home="/%{nosuch}" if name == "partial" else "/")
+for number, name in enumerate(["norole", "partial", "leaver", "boxed", "member"]):
+    add_user(name, *([] if name in ("norole", "boxed") else ["company"]))
+    home = dict(partial="/%{nosuch}", member="/%{pgroup}").get(name, "/")
+    user_profile(name, name, 8000 + number, "web", home=home, gid=40004)
 STORE = "CN=SystemAuthorization,CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test"
 role = "CN=boxed,CN=AzTaskObjectContainer-SystemAuthorization," + STORE
 sam.add({"dn": role, "objectClass": "msDS-AzTask", "msDS-AzTaskIsRoleDefinition": "TRUE",
@@ -306,10 +307,12 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     ShiftedClock clock;
     configure("quorad.cache.expires.user.membership: 30\n");
     startAgent("web");
+    EXPECT_THAT(entryFor("%company"), HasSubstr("member"));
+    EXPECT_EQ(entryFor("member"), "member:x:8004:40004:-:/sysadmins:/bin/sh");
     EXPECT_EQ(entryFor("norole"), "");
     EXPECT_EQ(entryFor("partial"), "");
     EXPECT_THAT(entryFor("boxed"), EndsWith(RESTRICTED_SHELL));
-    EXPECT_EQ(entryFor("leaver"), "leaver:x:8002:20001:-:/:/bin/sh");
+    EXPECT_EQ(entryFor("leaver"), "leaver:x:8002:40004:-:/:/bin/sh");
     EXPECT_THROW(IsMfaRescueUser(findUserByName("leaver")), SystemException);
 
     // The expired groups serve once more, and the background finds that the role is lost.
