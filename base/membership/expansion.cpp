@@ -72,8 +72,7 @@ bool Expansion::isOpen(const std::string& dn) const {
 }
 
 bool Expansion::hasUsableLists(const ADObject& nested) const {
-    // A group that has changed since its lists were built has lost "_SubGroups".
-    if (!nested.attributeExists(PN::ZORV_SUBGROUPS)) return false;
+    if (!hasSources(nested, m_side)) return false;
     // In a circle, its lists hold the former members of the very group that is being rebuilt.
     if (std::ranges::any_of(nested[PN::ZORV_SUBGROUPS], [&](auto& dn) { return isOpen(dn); }))
         return false;

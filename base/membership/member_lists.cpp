@@ -197,6 +197,10 @@ bool hasMemberList(const ADObject& group, MemberSide side) {
                                                                : PN::ZORV_MEMBERS);
 }
 
+bool hasSources(const ADObject& group, MemberSide side) {
+    return group.attributeExists(sourcesAttribute(side), true);
+}
+
 void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, MemberSide side,
                             CacheOps ops) {
     const bool unixToo = side == MemberSide::unixNames;
@@ -227,8 +231,7 @@ bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
         LOG(logger, DEBUG, "sub group USN check is turned off.");
         return true;
     }
-    if (!hasMemberList(group, side) || !group.attributeExists(PN::ZORV_SUBGROUPS) ||
-        !group.attributeExists(sourcesAttribute(side), true)) {
+    if (!hasMemberList(group, side) || !hasSources(group, side)) {
         LOG(logger, DEBUG,
             "group %s has not fetched group members or sub groups yet, need refetch.",
             group.dn().c_str());

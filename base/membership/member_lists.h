@@ -44,6 +44,9 @@ struct MemberLists {
 
 // Whether the group has the members' list of that side, be it empty.
 bool hasMemberList(const ADObject& group, MemberSide side);
+// Whether the group tells what that list was built from. It no longer does once the group was read
+// anew and found changed.
+bool hasSources(const ADObject& group, MemberSide side);
 
 // Writes the lists into the group and stamps them as fresh; with `CacheOps::store` also in the
 // cache. The lists of the Unix side are written only for that side.
