@@ -10,6 +10,7 @@
 #include "base/directory/foreign_objects.h"
 #include "base/directory/sid_domains.h"
 #include "base/directory/wanted_attributes.h"
+#include "base/domains/domain_list.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -89,6 +90,14 @@ bool isOutdated(const ADObject& found, const AttributeQuery& query) {
            found.attributeExists(query.attribute, true) &&
            std::ranges::all_of(found[query.attribute], [&](const std::string& value) {
                return isPrintable(value) && !equalNoCase(value, trim(query.value));
+           });
+}
+
+// Whether the domain is known to be the only one of our forest.
+bool isWholeForest(const std::string& domain) {
+    const DomainListPtr domains = getDomainList();
+    return domains->find(domain) && std::ranges::all_of(*domains, [&](const DomainInfo& entry) {
+               return entry.foreign != (entry.name == domain);
            });
 }
 
@@ -207,8 +216,11 @@ ADObject findbyAttr(const BindingPtr& dc, const BindingPtr& gc, const AttributeQ
             return dc->fetchByName(query.category, query.attribute, query.value, query.unixOnly,
                                    ops, query.attributes);
         });
+    // The global catalog may fail unnoticed where it has nothing to add to the domain's answer.
+    DeferredFailure ignored;
+    DeferredFailure& catalogFailure = dc && isWholeForest(dc->getDomain()) ? ignored : failure;
     if (found.isNull() && gc)
-        found = failure.attempt([&] { return findInCatalog(*gc, query, ops); });
+        found = catalogFailure.attempt([&] { return findInCatalog(*gc, query, ops); });
     if (found.isNull()) failure.rethrow();
     LOG(logger, DEBUG, "findByAttr: %s:%s category:%s attr=%s",
         found.isNull() ? "Not Found" : "Found", std::string(query.value).c_str(),
