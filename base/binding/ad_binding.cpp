@@ -117,7 +117,8 @@ void ADBinding::setState(State state) {
 
 bool ADBinding::ensureConnection() {
     if (isConnected() && !connection("connect").isClosedByServer()) return false;
-    connect();
+    const Failover failover = m_reconnectFailover;
+    connect(failover == Failover::no ? getServer() : "", {}, failover);
     return true;
 }
 

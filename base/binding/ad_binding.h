@@ -84,6 +84,10 @@ public:
     virtual void connect(const std::string& server = {}, const std::string& site = {},
                          Failover failover = Failover::yes);
 
+    // Whether an operation that has to connect anew may go to another controller, as it does by
+    // default.
+    void setReconnectFailover(Failover failover) { m_reconnectFailover = failover; }
+
     bool getFlags() const override { return m_globalCatalog; }
     std::string getDomain() const override { return state().domain; }
     std::string getSite() const override { return state().site; }
@@ -203,6 +207,7 @@ private:
     const Credentials m_credentials;
     const bool m_globalCatalog;
     std::atomic<SDFlags> m_sdFlags{SD_DACL};
+    std::atomic<Failover> m_reconnectFailover{Failover::yes};
 
     // Belongs to whoever holds the binding's lock.
     Standing m_standing = Standing::good;

@@ -111,6 +111,12 @@ void ADHealingBinding::noteFailure() {
     if (!m_firstFailure) m_firstFailure = monotonicNow();
 }
 
+// Disconnected mode, which another thread may just have begun, goes on.
+void ADHealingBinding::noteClosed() {
+    State connected = State::connected;
+    m_state.compare_exchange_strong(connected, State::closed);
+}
+
 void ADHealingBinding::forgetTimes() {
     const std::lock_guard hold(m_bindingLock);
     m_lastUse.reset();
@@ -151,10 +157,12 @@ bool ADHealingBinding::allowDCFailover() const {
 }
 
 void ADHealingBinding::connectLocked(const std::string& server, const std::string& site) {
-    State connected = State::connected;
-    m_state.compare_exchange_strong(connected, State::closed);
+    noteClosed();
     try {
-        held()->connect(server, site, allowDCFailover() ? Failover::yes : Failover::no);
+        if (allowDCFailover())
+            held()->connect(server, site);
+        else
+            held()->connect(server.empty() ? getServer() : server, site, Failover::no);
     } catch (const std::exception& error) {
         connectFailed(error);
         throw;
@@ -184,7 +192,7 @@ void ADHealingBinding::ensureConnected() {
         beforeConnect();
         hold.emplace(m_opLock);
         unexpectedDisconnectCheck();
-        if (!isConnected()) connectLocked(getServer(), {});
+        if (!isConnected()) connectLocked({}, {});
     } catch (const std::exception& error) {
         if (isAvailable() && leadsIntoDisconnectedMode(error)) unexpectedDisconnect(error.what());
         throw;
@@ -317,28 +325,32 @@ auto ADHealingBinding::attempt(Attempt which, const Operation& operation) {
         if (!isConnected()) continue;
         noteUse();
         const std::shared_ptr<ADBinding> binding = held();
+        const bool hasDelay = failoverDelayOf(binding->getDomain()).count() > 0;
+        binding->setReconnectFailover(hasDelay ? Failover::no : Failover::yes);
         std::optional<ExtendedTimeoutLock> patience;
         if (which == Attempt::repeated) patience.emplace(*binding);
         try {
             return operation(*binding, which);
         } catch (const std::exception& error) {
-            if (!isConnectionFailure(error)) throw;
-            noteFailure();
-            State connected = State::connected;
-            m_state.compare_exchange_strong(connected, State::closed);
+            if (isConnectionFailure(error)) noteFailure();
+            if (!binding->isConnected()) noteClosed();
             throw;
         }
     }
 }
 
 template <class Operation>
-auto ADHealingBinding::run(const char* name, std::string_view subject, const Operation& operation) {
+auto ADHealingBinding::run(Access access, const char* name, std::string_view subject,
+                           const Operation& operation) {
     unexpectedDisconnectCheck();
     for (Attempt which = Attempt::first;; which = Attempt::repeated) {
         try {
             return attempt(which, operation);
         } catch (const KELException& error) {
-            if (which == Attempt::first && isAvailable() && isRetryableLdapFailure(error)) {
+            // ADBinding has repeated a read that lost its connection already.
+            const bool isWorthRepeating = isRetryableLdapFailure(error) &&
+                                          (access == Access::write || error.rc() == LDAP_TIMEOUT);
+            if (which == Attempt::first && isAvailable() && isWorthRepeating) {
                 LOG(logger, DEBUG, "Retrying %s after failure (DC:%s): %s", name,
                     getServer().c_str(), error.what());
                 continue;
@@ -359,7 +371,7 @@ auto ADHealingBinding::run(const char* name, std::string_view subject, const Ope
 template <class Change, class Check>
 void ADHealingBinding::change(const char* name, const ADObject& object, const Change& send,
                               const Check& isDone) {
-    run(name, object.dn(), [&](ADBinding& binding, Attempt which) {
+    run(Access::write, name, object.dn(), [&](ADBinding& binding, Attempt which) {
         try {
             send(binding);
         } catch (const LDAPException& error) {
@@ -371,17 +383,17 @@ void ADHealingBinding::change(const char* name, const ADObject& object, const Ch
 }
 
 ADObject ADHealingBinding::fetch(const FetchRequest& request) {
-    return run("fetch", request.dn,
+    return run(Access::read, "fetch", request.dn,
                [&](ADBinding& binding, Attempt) { return binding.fetch(request); });
 }
 
 ADObjectList ADHealingBinding::search(const SearchRequest& request) {
-    return run("search", request.base + ":" + request.filter,
+    return run(Access::read, "search", request.base + ":" + request.filter,
                [&](ADBinding& binding, Attempt) { return binding.search(request); });
 }
 
 ADObjectList ADHealingBinding::children(const ADObject& parent, const AttributeList& attributes) {
-    return run("children", parent.dn(),
+    return run(Access::read, "children", parent.dn(),
                [&](ADBinding& binding, Attempt) { return binding.children(parent, attributes); });
 }
 
@@ -393,7 +405,8 @@ PagedObjectList ADHealingBinding::pagedSearch(unsigned pageSize, const SearchReq
 
 void ADHealingBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) {
     const auto read = [&](ADBinding& binding, Attempt) { binding.doPagedSearch(search, pageSize); };
-    if (search.cookie.empty()) return run("doPagedSearch", makeSearchKey(search), read);
+    if (search.cookie.empty())
+        return run(Access::read, "doPagedSearch", makeSearchKey(search), read);
     // Only the connection on which the search began can go on with it. Its loss says little about
     // the controller: the next operation finds out.
     unexpectedDisconnectCheck();
@@ -403,17 +416,17 @@ void ADHealingBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageS
         read(*binding, Attempt::first);
         noteUse();
     } catch (const LDAPException&) {
-        State connected = State::connected;
-        if (!binding->isConnected()) m_state.compare_exchange_strong(connected, State::closed);
+        if (!binding->isConnected()) noteClosed();
         throw;
     }
 }
 
 void ADHealingBinding::getAttributeValues(const ADObject& object, const std::string& name,
                                           ExtendedDN extendedDNs) {
-    run("getAttributeValues", object.dn() + " (" + name + ")", [&](ADBinding& binding, Attempt) {
-        binding.getAttributeValues(object, name, extendedDNs);
-    });
+    run(Access::read, "getAttributeValues", object.dn() + " (" + name + ")",
+        [&](ADBinding& binding, Attempt) {
+            binding.getAttributeValues(object, name, extendedDNs);
+        });
 }
 
 void ADHealingBinding::add(const ADObject& object) {
@@ -429,7 +442,7 @@ void ADHealingBinding::rename(const ADObject& object, const std::string& newName
 }
 
 void ADHealingBinding::update(const ADObject& object, Modification modification) {
-    run("update", object.dn(),
+    run(Access::write, "update", object.dn(),
         [&](ADBinding& binding, Attempt) { binding.update(object, modification); });
 }
 

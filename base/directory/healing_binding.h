@@ -3,8 +3,9 @@
 // had, the binding goes into disconnected mode: every operation then fails at once, with an
 // exception that `isConnectionFailure` knows, until `tryReconnect` succeeds.
 //
-// Only this class repeats operations. Only the ADBinding inside reports controllers as failed, when
-// a fresh connection to one fails.
+// No operation is tried more than twice for one reason: the ADBinding inside repeats a read that
+// lost its connection, and this class a change that did, and whatever ran out of time. Only the
+// ADBinding reports controllers as failed, when a fresh connection to one fails.
 //
 // Threads may share it. Asking for its state never waits for an operation.
 #pragma once
@@ -121,13 +122,14 @@ protected:
 
 private:
     enum class State { closed, connected, disconnected };
+    enum class Access { read, write };
     enum class Attempt { first, repeated };
     using Time = std::optional<Clock::Monotonic>;
 
     explicit ADHealingBinding(std::shared_ptr<ADBinding> binding);
 
     template <class Operation>
-    auto run(const char* name, std::string_view subject, const Operation& operation);
+    auto run(Access access, const char* name, std::string_view subject, const Operation& operation);
     template <class Operation>
     auto attempt(Attempt which, const Operation& operation);
     template <class Change, class Check>
@@ -141,6 +143,7 @@ private:
     void countDisconnect() const;
     void noteUse();
     void noteFailure();
+    void noteClosed();
     void forgetTimes();
     const char* gcSuffix() const { return m_isGlobalCatalog ? "(GC)" : ""; }
 
