@@ -259,6 +259,13 @@ void ZorvCache::update(const ADObject& object) {
     if (key.isNull() || !isUsable()) return;
     LOG(logger, TRACE, "ZorvCache::update: %s %s", m_file.path().c_str(),
         object.toString().c_str());
+    const Lock hold(objectMutex());
+    // Another thread may have removed or replaced the copy that the caller has changed.
+    const ADObject stored = read(key);
+    if (stored.isNull() || !stored.compareAttribute(object, PN::AD_USNCHANGED, true)) {
+        object.setIndexed(false);
+        return store(object);
+    }
     write(key, object);
 }
 

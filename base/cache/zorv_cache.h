@@ -55,7 +55,8 @@ public:
     // to its own. An object without a GUID is not stored.
     void store(const ADObject& object);
     void store(const ADObjectList& objects);
-    // Writes the object and leaves the indexes as they are.
+    // Writes a changed copy back and leaves the indexes as they are. When the cache no longer has
+    // that state of the object, this is `store`.
     void update(const ADObject& object);
     // Copies the named attributes into the cached copy, and erases there those that `object` lacks.
     // Without a cached copy, the whole object is stored and indexed.
