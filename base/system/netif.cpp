@@ -1,6 +1,7 @@
 #include "base/system/netif.h"
 
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -60,7 +61,9 @@ void BSDSockets::connect(const NetAddr& address, int socketType) {
 
     m_socket = socket(AF_INET, socketType | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (isClosed()) fail("BSDSockets::connect - failed to create socket.", errno);
-    if (socketType == SOCK_STREAM)
+    if (const int on = 1; m_isBulk)
+        setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    else if (socketType == SOCK_STREAM)
         for (const int option : {SO_RCVBUF, SO_SNDBUF})
             setsockopt(m_socket, SOL_SOCKET, option, &BUFFER_SIZE, sizeof BUFFER_SIZE);
 
@@ -86,7 +89,7 @@ void BSDSockets::send(const NetBuf& message) { send(message.flatten().data()); }
 
 void BSDSockets::send(std::string_view bytes) {
     LOG(traceLogger, TRACE, "BSDSockets::send size=%zu", bytes.size());
-    if (traceLogger.isLevelEnabled(Logger::TRACE))
+    if (!m_isBulk && traceLogger.isLevelEnabled(Logger::TRACE))
         traceLogger.logger().hexData(Logger::TRACE, "BSDSockets::send", bytes.data(), bytes.size());
     if (isClosed()) fail("BSDSockets::send - The socket is not connected!!", ENOTCONN);
 
@@ -120,10 +123,17 @@ size_t BSDSockets::recv(char* buffer, size_t size) {
     if (received == 0)
         fail("BSDSockets::recv - received 0 byte as connection is closed", ECONNABORTED);
     LOG(traceLogger, TRACE, "BSDSockets::recv size=%zd", received);
-    if (traceLogger.isLevelEnabled(Logger::TRACE))
+    if (!m_isBulk && traceLogger.isLevelEnabled(Logger::TRACE))
         traceLogger.logger().hexData(Logger::TRACE, "BSDSockets::recv", buffer,
                                      static_cast<size_t>(received));
     return static_cast<size_t>(received);
+}
+
+std::string BSDSockets::recvExactly(size_t size) {
+    std::string bytes(size, '\0');
+    for (size_t received = 0; received < size;)
+        received += recv(bytes.data() + received, size - received);
+    return bytes;
 }
 
 }  // namespace zorv

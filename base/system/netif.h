@@ -46,6 +46,13 @@ public:
     size_t recv(NetBuf& message);
     // Returns as soon as there is something: 1 to `size` bytes.
     size_t recv(char* buffer, size_t size);
+    // Waits for exactly that many bytes of a stream.
+    std::string recvExactly(size_t size);
+
+    // For a stream that carries files and secrets; call it before `connect`. The system then
+    // chooses the size of the socket's buffers and sends at once, and the trace log shows no
+    // content.
+    void carryBulkData() { m_isBulk = true; }
 
     // Each holds for one call.
     Timeout getSendTimeout() const { return m_sendTimeout; }
@@ -59,6 +66,7 @@ public:
 private:
     NetAddr m_address;
     int m_socket = -1;
+    bool m_isBulk = false;
     Timeout m_connectTimeout;
     Timeout m_sendTimeout;
     Timeout m_recvTimeout;
