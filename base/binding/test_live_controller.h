@@ -19,7 +19,7 @@ public:
     }
     // Returns when it serves.
     void start() const {
-        outputOf(m_on + "setsid samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1 &");
+        outputOf(m_on + "setsid -f samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
         for (const char* port : {"389", "88", "53"})
             outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
                      ") 2>/dev/null; do sleep 0.02; done'");

@@ -1,0 +1,92 @@
+// One TCP connection to an SMB server: negotiates the dialect, exchanges one request at a time, and
+// signs or encrypts once its session has keys.
+//
+// Whatever goes wrong on the way, or makes an answer doubtful, aborts the connection for good: a
+// time-out, an answer to another request, a signature that is wrong or missing. Its owner then
+// makes a new one.
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/smb/net_interface.h"
+#include "base/smb/smb_packet.h"
+#include "safe/deadline.h"
+
+namespace zorv {
+
+struct SmbResponse {
+    SmbHeader header;
+    NetBuf message;
+};
+
+// The statuses other than 0 that a caller looks at itself.
+using ToleratedStatuses = std::initializer_list<uint32_t>;
+
+class SmbServer final {
+public:
+    // Connects to the host and negotiates, unless that is done. Throws SMBClientException
+    // CONNECTION_ABORTED after an abort, as all that follows does.
+    void connect(const std::string& serverName);
+    // Closes the connection and forgets its keys.
+    void disconnect();
+    void abortConnect();
+    bool isConnected() const { return m_state == State::negotiated; }
+    void requireConnected() const;
+
+    // Each answer must come within `ldap.recv.timeout`, or within four times that after an interim
+    // answer. No wait lasts beyond this deadline either.
+    void setDeadline(Deadline deadline) { m_deadline = deadline; }
+
+    // These need the connection.
+    SmbPacket& packet() const;
+    const std::string& securityBlob() const { return m_securityBlob; }
+
+    // Sends the request and returns its final answer. Throws SMBException when that has a status
+    // which is not tolerated.
+    SmbResponse pktExchange(NetBuf request, uint64_t sessionId, uint32_t treeId,
+                            ToleratedStatuses tolerated = {});
+
+    // From now on all messages are signed with keys from the session key, beginning with the answer
+    // that has completed the session's setup.
+    void startSigning(std::string_view sessionKey, SmbResponse& setupResponse);
+    // From now on they are encrypted instead.
+    void startEncrypting() { m_isEncrypting = true; }
+    bool isEncrypting() const { return m_isEncrypting; }
+
+private:
+    enum class State { disconnected, negotiated, aborted };
+
+    void openInterface();
+    void negotiate();
+    // Each opens a connection and returns the server's answer; the first one nothing when the
+    // server prefers SMB2.
+    std::optional<NetBuf> negotiate1();
+    NetBuf negotiate2();
+
+    // Returns the header with which the request went out.
+    SmbHeader send(NetBuf request, SmbAddress address);
+    SmbResponse receiveAnswer(const SmbHeader& request);
+    // Decrypts or verifies a message, and makes sure that it answers the request.
+    SmbResponse recvCommon(std::string_view message, const SmbHeader& request);
+    std::string receive(Deadline deadline);
+    void checkSignature(SmbResponse& response);
+
+    std::string m_serverName;
+    State m_state = State::disconnected;
+    std::optional<NetIF> m_netif;
+    BSDSockets::Timeout m_answerTimeout{};
+    Deadline m_deadline = Deadline::never();
+
+    std::unique_ptr<SmbPacket> m_packet;
+    std::string m_securityBlob;
+    uint64_t m_requestCount = 0;
+    std::optional<SmbKeys> m_keys;
+    bool m_isEncrypting = false;
+    // Counts the signed messages of both directions.
+    uint32_t m_sequenceNumber = 0;
+};
+
+}  // namespace zorv
