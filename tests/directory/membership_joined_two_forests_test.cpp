@@ -1,0 +1,81 @@
+#include "base/directory/find.h"
+#include "base/membership/group_members.h"
+#include "base/membership/user_groups.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/find.h"
+#include "tests/directory/sample_accounts.h"
+#include "tests/directory/sample_agent.h"
+
+namespace zorv {
+namespace {
+
+using testing::IsSupersetOf;
+using testing::UnorderedElementsAre;
+
+// The domain-local group "callers" holds ann, "Authenticated Users", and of the other forest olga
+// and the group "visitors" with otto. It is a member of "all-callers". Only olga has Unix data.
+class ForeignMembers : public SampleAgentTest {
+protected:
+    static void SetUpTestSuite() {
+        olga = addForeignUser("olga");
+        otto = addForeignUser("otto");
+        visitors =
+            trim(outputOf(R"($ON_DC3 sh -c 'tool() { samba-tool group "$@" -s /mnt/etc/smb.conf; }
+            tool add visitors >/dev/null; tool addmembers visitors otto >/dev/null
+            tool show visitors' | sed -n 's/^objectSid: //p')"));
+        withAccounts(VS(R"py(
+group("callers", LOCAL, "ann", "S-1-5-11", "<SID=%1$s>", "<SID=%2$s>")
+group("all-callers", LOCAL, "callers")
+unix_user("olga", 12001, "foreign:True", "upn:olga@other.test", account_sid="%1$s")
+)py",
+                        olga.c_str(), visitors.c_str()));
+    }
+
+    static Texts groupsOf(const std::string& sid) {
+        const ADObject user = find(SID(sid), *getUserAttributes(), defaultOps);
+        fetchGroups(user, defaultOps);
+        return valuesIn(user, "_groupSidList");
+    }
+
+    static inline std::string olga, otto, visitors;
+    const Texts localGroups = withAccounts("print(sid('callers'), sid('all-callers'))");
+};
+
+TEST_F(ForeignMembers, AppearAsTheAccountsThatTheyStandFor) {
+    startAgent();
+    const ADObject group = findGroupByADName("all-callers");
+    ASSERT_TRUE(checkMembershipRefresh(group, defaultOps));
+    EXPECT_THAT(valuesIn(group, "_ExpandedADMembers"),
+                UnorderedElementsAre(sidOfAccount("ann"), "S-1-5-11", olga, otto));
+    EXPECT_EQ(valuesIn(group, "_Members"), (Texts{"ann", "olga"}));
+    EXPECT_THAT(valuesIn(group, "_MembersDN"), testing::Contains("cn=" + lower(olga)));
+
+    const ADObject foreign = fetchGroupMembersDN(
+        "CN=" + visitors + ",CN=ForeignSecurityPrincipals,DC=corp,DC=test", defaultOps);
+    EXPECT_EQ(valuesIn(foreign, "_ExpandedADMembers"), Texts{otto});
+
+    EXPECT_THAT(groupsOf(olga), IsSupersetOf(localGroups));
+    EXPECT_THAT(groupsOf(otto), IsSupersetOf({localGroups[0], localGroups[1], visitors}));
+}
+
+TEST_F(ForeignMembers, AreNotLeftOutWhileTheirForestIsDown) {
+    startAgent();
+    const ADObject user = find(SID(otto), *getUserAttributes(), defaultOps);
+    stopController("DC3");
+    const ADObject group = findGroupByADName("callers");
+    EXPECT_FALSE(checkMembershipRefresh(group, defaultOps));
+    fetchGroups(user, defaultOps);
+    EXPECT_FALSE(groupsAreKnown(user));
+}
+
+TEST_F(ForeignMembers, BehindAOneWayTrustAreKnownByTheirZoneData) {
+    makeTrustOneWay();
+    startAgent();
+    const ADObject group = findGroupByADName("callers");
+    ASSERT_TRUE(checkMembershipRefresh(group, defaultOps));
+    EXPECT_EQ(valuesIn(group, "_Members"), (Texts{"ann", "olga"}));
+    EXPECT_EQ(groupsOf(olga), localGroups);
+}
+
+}  // namespace
+}  // namespace zorv
