@@ -7,10 +7,12 @@
 #include "base/directory/bindings.h"
 #include "base/directory/machine_ticket.h"
 #include "base/directory/own_computer.h"
+#include "base/domains/agent_context.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
 #include "base/locate/discovery.h"
+#include "base/logon/renewal.h"
 #include "base/rights/reload.h"
 
 namespace zorv {
@@ -118,6 +120,22 @@ void ageGlobalCatalogBinding() {
     if (!isShuttingDown() && age(*gcBinding())) saveGlobalCatalog();
 }
 
+// Users' tickets may have come near their end while no controller answered.
+void scheduleCredentialRenewal() {
+    const auto renew = [] {
+        if (!joinedDomain() || isShuttingDown()) return;
+        KerberosContext context = cloneAgentContext();
+        renewKrb5Credentials(context);
+    };
+    try {
+        if (postEvent("BGKrb5CredRenew", {}, renew, /*deDup=*/true, /*periodic=*/false,
+                      "bg-SECOND"))
+            LOG(logger, DEBUG, "Posted Kerberos credential renewal task to runQueue.");
+    } catch (const std::exception& e) {
+        LOG(logger, DEBUG, "Cannot post Kerberos credential renewal task: %s", e.what());
+    }
+}
+
 void TimeWorkerAgeBindings() {
     if (!joinedDomain()) return;
     LOG(logger, DEBUG, "Starting ageBindings...");
@@ -134,6 +152,7 @@ void ageBindings() {
     logFailureOf(ageGlobalCatalogBinding);
     if (own->isAvailable() && !isShuttingDown()) logFailureOf(postStart);
     announceControllers(reconnected);
+    if (own->isAvailable() && !reconnected.empty()) scheduleCredentialRenewal();
 }
 
 bool scheduleAgeBindings(std::chrono::seconds interval) {

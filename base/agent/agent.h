@@ -29,6 +29,16 @@
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/name_parsing.h"
+#include "base/logon/change_password.h"
+#include "base/logon/password_logon.h"
+#include "base/logon/prevalidation.h"
+#include "base/logon/renewal.h"
+#include "base/logon/service_logon.h"
+#include "base/tickets/s4u.h"
+#include "base/tickets/saved_ticket.h"
+#include "base/tickets/update_ccache.h"
+#include "base/tickets/user_keys.h"
+#include "base/tickets/verify_credentials.h"
 #include "base/trusts/domain_dump.h"
 #include "base/trusts/realms.h"
 #include "base/trusts/refresh.h"
@@ -125,6 +135,30 @@ public:
     ZORV_AGENT_OPERATION(getBindingPeerAddress)
     ZORV_AGENT_OPERATION(isConnected)
     ZORV_AGENT_OPERATION(searchGCorDC)
+
+    // Logons and passwords.
+    ZORV_AGENT_OPERATION(changeUserPassword)
+    ZORV_AGENT_OPERATION(getKerberosUser)
+    ZORV_AGENT_OPERATION(getNTLMUser)
+    ZORV_AGENT_OPERATION(getPlainTextUser)
+    ZORV_AGENT_OPERATION(getUserKDCSalt)
+    ZORV_AGENT_OPERATION(getUserServiceTicket)
+    ZORV_AGENT_OPERATION(setUserPassword)
+    ZORV_AGENT_OPERATION(updateUserServiceTickets)
+    ZORV_AGENT_OPERATION(validateUserServiceTicket)
+    ZORV_AGENT_OPERATION(verifyCredentials)
+
+    // Users' keys and tickets.
+    ZORV_AGENT_OPERATION(clearAllUserAuthInfo)
+    ZORV_AGENT_OPERATION(clearUserAuthInfo)
+    ZORV_AGENT_OPERATION(getKrb5CredsWithUserAuthInfo)
+    ZORV_AGENT_OPERATION(getLoggedInUserNames)
+    ZORV_AGENT_OPERATION(getS4U2Proxy)
+    ZORV_AGENT_OPERATION(getS4U2Self)
+    ZORV_AGENT_OPERATION(getUserAuthInfo)
+    ZORV_AGENT_OPERATION(saveUserAuthInfo)
+    ZORV_AGENT_OPERATION(saveUserAuthInfoDisconnected)
+    ZORV_AGENT_OPERATION(updateUserCCache)
 
 private:
     explicit ADAgent(bool daemon);

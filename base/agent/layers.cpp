@@ -13,6 +13,7 @@
 #include "base/domains/ntlm_domain_map.h"
 #include "base/domains/startup.h"
 #include "base/locate/startup.h"
+#include "base/logon/startup.h"
 #include "base/membership/startup.h"
 #include "base/rights/startup.h"
 #include "base/schemas/startup.h"
@@ -37,6 +38,7 @@ void startLayers() {
     startMembership();
     startRights();
     startAccess();
+    startLogon();
     postStartSlot().fill(postStart);
 }
 

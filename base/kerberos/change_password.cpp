@@ -15,19 +15,16 @@ LogCategory logger("base.kerberos.keytab");
 // The controller's own, for a password that the domain's policy rejects.
 constexpr int SOFT_ERROR = 4;
 
-}  // namespace
-
-void changeKrb5Password(krb5_context context, const krb5_creds& creds,
-                        std::string_view newPassword) {
+// `send` is a call of the library that takes the password and the places for the three results.
+template <class Send>
+void sendPassword(krb5_context context, std::string_view newPassword, Send send) {
     // The library would set only what stands before it.
     if (newPassword.find('\0') != newPassword.npos)
         throw BaseException("password change rejected", result::PASSWORD_CHANGE_REJECTED);
     int result = -1;
     KerberosData resultName(context), details(context);
     const krb5_error_code code = withKdcFailover([&] {
-        return krb5_change_password(context, const_cast<krb5_creds*>(&creds),
-                                    Shredder(newPassword).c_str(), &result, resultName.out(),
-                                    details.out());
+        return send(Shredder(newPassword).c_str(), &result, resultName.out(), details.out());
     });
     const std::string name(textOf(*resultName)), text(textOf(*details));
     LOG(logger, DEBUG, "Change password result: return code = %d %s, result code = %d %s", code,
@@ -39,6 +36,22 @@ void changeKrb5Password(krb5_context context, const krb5_creds& creds,
     if (result == SOFT_ERROR)
         throw BaseException("password policy not matched", result::PASSWORD_POLICY_NOT_MATCHED);
     if (result) throw KerberosException(text.empty() ? name : name + ": " + text, result);
+}
+
+}  // namespace
+
+void changeKrb5Password(krb5_context context, const krb5_creds& creds,
+                        std::string_view newPassword) {
+    sendPassword(context, newPassword, [&](const char* password, auto... results) {
+        return krb5_change_password(context, const_cast<krb5_creds*>(&creds), password, results...);
+    });
+}
+
+void setKrb5Password(krb5_context context, krb5_ccache adminCache, krb5_principal user,
+                     std::string_view newPassword) {
+    sendPassword(context, newPassword, [&](const char* password, auto... results) {
+        return krb5_set_password_using_ccache(context, adminCache, password, user, results...);
+    });
 }
 
 }  // namespace zorv

@@ -14,4 +14,8 @@ namespace zorv {
 void changeKrb5Password(krb5_context context, const krb5_creds& creds,
                         std::string_view newPassword);
 
+// Resets the password of `user` with the TGT of an administrator. Throws as above.
+void setKrb5Password(krb5_context context, krb5_ccache adminCache, krb5_principal user,
+                     std::string_view newPassword);
+
 }  // namespace zorv

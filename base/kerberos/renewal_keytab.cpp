@@ -91,26 +91,32 @@ void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& use
     Path::changeOwner(path, uid, gid);
 }
 
-void CleanUnusedInfiniteRenewalUserKeytab() {
+std::vector<RenewalKeytab> listRenewalKeytabs() {
+    std::vector<RenewalKeytab> keytabs;
     std::error_code error;
     for (const auto& file : std::filesystem::directory_iterator(FOLDER, error)) {
         const std::string name = file.path().filename();
         if (!name.starts_with(PREFIX)) continue;
-        const auto uid = parseNumber<uid_t>(name.substr(PREFIX.size()));
-        if (!uid) {
+        if (const auto uid = parseNumber<uid_t>(name.substr(PREFIX.size())))
+            keytabs.push_back({*uid, file.path()});
+        else
             LOG(logger, DEBUG, "The keytab name %s is invalid, which should be keytab_<uid>",
                 name.c_str());
-            continue;
-        }
-        try {
-            if (isNeeded(*uid)) continue;
-            LOG(logger, DEBUG, "Removing keytab file '%s'", file.path().c_str());
-            Path::remove(file.path().string());
-        } catch (const ZORVException& e) {
-            LOG(logger, DEBUG, "Keeping keytab file '%s': %s", file.path().c_str(), e.what());
-        }
     }
     if (error) LOG(logger, DEBUG, "can't find %s directory", FOLDER.c_str());
+    return keytabs;
+}
+
+void CleanUnusedInfiniteRenewalUserKeytab() {
+    for (const auto& [uid, path] : listRenewalKeytabs()) {
+        try {
+            if (isNeeded(uid)) continue;
+            LOG(logger, DEBUG, "Removing keytab file '%s'", path.c_str());
+            Path::remove(path);
+        } catch (const ZORVException& e) {
+            LOG(logger, DEBUG, "Keeping keytab file '%s': %s", path.c_str(), e.what());
+        }
+    }
 }
 
 }  // namespace zorv

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <krb5.h>
+#include <sys/types.h>
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zorv {
 
@@ -13,6 +15,13 @@ namespace zorv {
 // Unix user, else as `writeKrb5Keytab` does.
 void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& userName,
                                     std::string_view password);
+
+struct RenewalKeytab {
+    uid_t uid;
+    std::string path;
+};
+// The keytabs that there are; none when their folder can't be read.
+std::vector<RenewalKeytab> listRenewalKeytabs();
 
 // Removes the keytabs of users who have left the list or the directory. Keeps those of whom the
 // directory could not be asked.

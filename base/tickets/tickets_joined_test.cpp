@@ -123,11 +123,12 @@ TEST_F(Tickets, ComeFromAKeptKeyUntilItIsRefused) {
     inDirectory(R"py(
 sam.modify_ldif("dn: DC=corp,DC=test\nchangetype: modify\nreplace: lockoutThreshold\nlockoutThreshold: 9")
 for password in "Other.pass1", "Other.pass2", "Other.pass3":
-    sam.setpassword("cn=bob", password)
+    sam.setpassword("sAMAccountName=bob", password)
 )py");
     EXPECT_EQ(getKrb5CredsWithUserAuthInfo(context, bob).code, KRB5KDC_ERR_PREAUTH_FAILED);
     EXPECT_EQ(getKrb5CredsWithUserAuthInfo(context, bob).code, KRB5KRB_AP_ERR_NOKEY);
-    EXPECT_EQ(inDirectory("print(sam.search(expression='cn=bob')[0]['badPwdCount'])"), "1\n");
+    EXPECT_EQ(inDirectory("print(sam.search(expression='sAMAccountName=bob')[0]['badPwdCount'])"),
+              "1\n");
 }
 
 TEST_F(Tickets, ThatWereSavedTellTheRightPassword) {

@@ -1,0 +1,37 @@
+#include "base/logon/outcome.h"
+
+#include "base/directory/find.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/feature.h"
+#include "base/foundation/result_codes.h"
+#include "base/kerberos/handles.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/membership_state.h"
+
+namespace zorv {
+
+void checkKdcAvailable(krb5_error_code code) {
+    if (code == KRB5_KDC_UNREACH || code == KRB5_REALM_CANT_RESOLVE ||
+        code == KRB5KDC_ERR_SVC_UNAVAILABLE)
+        throw BaseException(KerbMessage(code, "KDC unavailable"), result::NETWORK_ERROR);
+}
+
+PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
+                        krb5_timestamp ticketEnd) {
+    const PacUpdateOptions options{
+        .updateGroups = usePacForMembership(user),
+        .PACTktExpTimeOp = msPamPrivEscalationFeatureEnabled() ? TicketExpiryOp::OP_UPDATE
+                                                               : TicketExpiryOp::OP_DELETE,
+        // The library's times have no sign, so that they last until 2106.
+        .tktExpTime = static_cast<uint32_t>(ticketEnd)};
+    return parsePACInfo(context, user, ticket, options, defaultOps);
+}
+
+ADObject readUserAnew(const ADObject& user) {
+    // The directory behind a placeholder is closed to us.
+    if (DN::isFakeObjDN(user.dn())) return user;
+    const ADObject fresh = find(user.dn(), *getUserAttributes(), CacheOps::store);
+    return isUsable(fresh) ? fresh : user;
+}
+
+}  // namespace zorv

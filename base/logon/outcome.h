@@ -1,0 +1,24 @@
+// What all kinds of logon do with a KDC's answer.
+#pragma once
+
+#include <krb5.h>
+
+#include "base/membership/apply_pac.h"
+
+namespace zorv {
+
+// The log of logons and password changes.
+inline constexpr char LOGON_LOG[] = "base.adagent.user";
+
+// Throws BaseException NETWORK_ERROR when `code` says that no KDC could be asked.
+void checkKdcAvailable(krb5_error_code code);
+
+// Applies the PAC of a ticket that the user has just got for this host. `ticketEnd` is when the
+// user's time-limited memberships must be read anew.
+PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
+                        krb5_timestamp ticketEnd);
+
+// Reads the user from a controller and caches it. Returns `user` when that is no longer there.
+ADObject readUserAnew(const ADObject& user);
+
+}  // namespace zorv

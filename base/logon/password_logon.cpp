@@ -1,0 +1,156 @@
+#include "base/logon/password_logon.h"
+
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
+#include "base/directory/sid_domains.h"
+#include "base/domains/agent_context.h"
+#include "base/domains/domain_queries.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/feature.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
+#include "base/host/health.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/enctypes.h"
+#include "base/kerberos/logon.h"
+#include "base/kerberos/user_names.h"
+#include "base/logon/outcome.h"
+#include "base/tickets/user_keys.h"
+#include "base/tickets/verify_credentials.h"
+#include "base/users/account_state.h"
+#include "base/users/password_times.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(LOGON_LOG);
+
+bool isDomainReachable(const ADObject& user) {
+    if (!isConnected()) return false;
+    const std::string domain = DN::domainFromDN(user.dn());
+    // We have no binding that could tell of a domain that doesn't trust ours.
+    return domain == joinedDomainName() || isOutBoundTrust(user, true) ||
+           isOutBoundTrust(domain, false) || getBinding(domain)->checkConnection();
+}
+
+// Throws the reason for which the KDC has refused the account, if the user's object shows one.
+void explainRevocation(const ADObject& user) {
+    const Revocation revocation = mapKrbRevokedError(user);
+    if (revocation.code != result::UNKNOWN_ERROR)
+        throw BaseException(std::string(revocation.reason), revocation.code);
+    LOG(logger, DEBUG,
+        "Found nothing wrong with user account for '%s' (Replication delay?). Throwing the "
+        "original Kerberos Revoke Exception",
+        user.dn().c_str());
+}
+
+// The KDC has refused. That stands even if the directory fails now: a NETWORK_ERROR in its place
+// would have the caller try the password offline.
+void refreshRefusedUser(ADObject& user) {
+    try {
+        user = readUserAnew(user);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "Cannot read %s anew: %s", user.dn().c_str(), e.what());
+    }
+}
+
+void checkPasswordAccepted(krb5_error_code code, ADObject& user) {
+    switch (code) {
+        case KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN:
+        case KRB5KRB_AP_ERR_BAD_INTEGRITY:
+            throw BaseException("unknown user", result::INVALID_USER);
+        case KRB5KDC_ERR_PREAUTH_FAILED:
+            throw BaseException("bad password", result::INVALID_PASSWORD);
+        case KRB5KDC_ERR_KEY_EXP:
+            refreshRefusedUser(user);
+            updatePasswordTimes(user, &dcCache(), 0);
+            throw BaseException("password expired", result::PASSWORD_EXPIRED);
+        case KRB5KDC_ERR_CLIENT_REVOKED:
+            refreshRefusedUser(user);
+            explainRevocation(user);
+            break;
+        case KRB5KDC_ERR_SVC_UNAVAILABLE:
+            LOG(logger, WARN,
+                "The KDC returned KDC_ERR_SVC_UNAVAILABLE, the most likely cause of this is that "
+                "the KDC cannot reach a global catalog");
+    }
+    checkKdcAvailable(code);
+    checkKerberos(code, "check password");
+}
+
+// Returns the user's ticket for this host; null when the configuration switches the test off.
+KerberosTicket proveKdc(KerberosContext& context, const krb5_creds& tgt,
+                        const std::string& principal, std::string_view password) {
+    if (!msPamPrivEscalationFeatureEnabled() && !Props().getBool("quorad.validate.kdc", true))
+        return KerberosTicket(context);
+    try {
+        EnctypeList enctypes = getKrb5EncList({});
+        enctypes.push_back(ENCTYPE_NULL);
+        krb5_set_default_tgs_enctypes(context, enctypes.data());
+        // A TGT with a time-limited membership can end before it is used.
+        context.setGicCallback(password.empty() ? GicCallbackFn()
+                                                : gic_with_password_callback(Shredder(password)));
+        KerberosTicket ticket = verifyCredentials(context, tgt, principal);
+        context.setGicCallback({});
+        ResetSubSystemHealth(HEALTH_PWD_VERIFY);
+        if (ticket) LOG(logger, DEBUG, "Credentials passed spoofing test.");
+        return ticket;
+    } catch (const ZORVException& e) {
+        checkKdcAvailable(e.rc());
+        if (e.rc() == KRB5KRB_AP_ERR_TKT_EXPIRED && msPamPrivEscalationFeatureEnabled())
+            LOG(logger, DEBUG,
+                "TGT for user %s has very short lifetime, and failed to while verify credential.",
+                principal.c_str());
+        SetSubSystemHealth(HEALTH_PWD_VERIFY, e, "Verify credentials");
+        LOG(logger, DEBUG, "Unable to verify user's credentials: %s", e.what());
+        throw;
+    }
+}
+
+// With the salt at hand, the next logon needs one exchange less.
+void keepSalt(const ADObject& user, const std::string& salt) {
+    if (salt.empty() || salt == user.getString(PN::ZORV_USERSALT)) return;
+    user[PN::ZORV_USERSALT] = salt;
+    dcCache().storeUpdateAttrs(user, {PN::ZORV_USERSALT}, ZorvCache::Indexes::keep);
+}
+
+}  // namespace
+
+LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password, ADObject& user) {
+    const std::string principal = getKerberosName(name, user);
+    LOG(logger, DEBUG, "Getting user (user & pw) %s ", principal.c_str());
+    if (!isDomainReachable(user)) {
+        LOG(logger, DEBUG,
+            "binding state indicates user or joined KDC is unreachable: failing over to cache");
+        checkKdcAvailable(KRB5_KDC_UNREACH);
+    }
+
+    auto context = std::make_unique<KerberosContext>(cloneAgentContext());
+    Logon logon = getCredentialsForPrincipal(*context, principal, password,
+                                             {.salt = user.getString(PN::ZORV_USERSALT)});
+    checkPasswordAccepted(logon.code, user);
+    LOG(logger, DEBUG, "Username/password are OK");
+
+    // Nothing that the KDC has said is written anywhere before this.
+    const KerberosTicket ticket = proveKdc(*context, *logon.creds, principal, password);
+    if (logon.passwordExpiresIn)
+        updatePasswordTimes(user, nullptr, logon.passwordExpiresIn->count());
+    if (ticket) {
+        if (applyLogonPac(*context, user, *ticket, logon.creds->times.endtime) ==
+            PacResult::otherAccount) {
+            // The name has passed to another account, which the next look-up is to find.
+            dcCache().flush(user);
+            throw BaseException("unknown user", result::INVALID_USER);
+        }
+        saveUserAuthInfo(*context, principal, getEncTypeFromCreds(*logon.creds), password,
+                         logon.salt);
+    }
+    keepSalt(user, logon.salt);
+    return {std::move(context), std::move(logon.creds), user};
+}
+
+}  // namespace zorv

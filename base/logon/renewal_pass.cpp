@@ -1,0 +1,130 @@
+#include "base/logon/renewal_pass.h"
+
+#include "base/foundation/config_keys.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/text.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/kdc_servers.h"
+#include "base/kerberos/user_ccache.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(RENEWAL_LOG);
+
+// So that two more passes come before the TGT ends, should this one fail.
+constexpr int INTERVALS_AHEAD = 3;
+
+}  // namespace
+
+bool tgtWillExpireBefore(krb5_context context, time_t threshold, krb5_ccache cache,
+                         const std::string& cacheName) {
+    KerberosCCacheCursor cursor(context, cache);
+    while (const krb5_creds* creds = cursor.next()) {
+        if (!isTGT(*creds)) continue;
+        const time_t end = static_cast<uint32_t>(creds->times.endtime);
+        LOG(logger, TRACE, "ccache %s tgtWillExpireBefore: %s, exp %s, next %s", cacheName.c_str(),
+            unparsePrincipal(context, creds->server).c_str(), timeToString(end).c_str(),
+            timeToString(threshold).c_str());
+        if (end < threshold) return true;
+    }
+    return false;
+}
+
+krb5_error_code renewTgt(krb5_context context, krb5_ccache cache, krb5_principal client,
+                         KerberosCreds& renewed) {
+    return withKdcFailover(
+        [&] { return krb5_get_renewed_creds(context, renewed.out(), client, cache, nullptr); });
+}
+
+RenewalPass::RenewalPass(KerberosContext& context)
+    : m_context(context),
+      m_threshold(wallSeconds() +
+                  INTERVALS_AHEAD * Props().getTime(PN::KRB5_CACHE_RENEW_INTERVAL, 'h', 4)) {
+    for (const CCacheType type : {CCacheType::file, CCacheType::kcm}) {
+        try {
+            for (const UserCCache& cache : getOps(type).list(context))
+                m_caches.emplace(cache.owner, cache);
+        } catch (const ZORVException& e) {
+            LOG(logger, DEBUG, "Next Kerberos ccache for type:%d is not available: %s",
+                static_cast<int>(type), e.what());
+            if (type == configuredCCacheType()) m_listIsComplete = false;
+        }
+    }
+}
+
+RenewalPass::Outcome RenewalPass::refresh(const TgtHolder& holder, Due due) {
+    Outcome outcome;
+    const auto [first, end] = m_caches.equal_range(holder.owner.uid);
+    for (auto entry = first; entry != end; ++entry) {
+        try {
+            refresh(holder, due, entry->second, outcome);
+        } catch (const ZORVException& e) {
+            LOG(logger, INFO,
+                "Unable to update credentials in '%s' for %s: %s, try to get next credential.",
+                entry->second.name.c_str(), holder.owner.name.c_str(), e.what());
+        }
+    }
+    return outcome;
+}
+
+bool RenewalPass::needsCache(const Outcome& outcome) const {
+    return m_listIsComplete && !outcome.found &&
+           (!outcome.fixedCacheIsTaken || Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true));
+}
+
+std::optional<KerberosCreds> RenewalPass::tryReissue(const TgtHolder& holder,
+                                                     const UserCCache& cache, krb5_ccache open,
+                                                     krb5_principal client) const {
+    try {
+        return holder.reissue(open, client);
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "Failed to reissue credentials in '%s' for %s: %s, try to renew it.",
+            cache.name.c_str(), holder.owner.name.c_str(), e.what());
+        return std::nullopt;
+    }
+}
+
+void RenewalPass::refresh(const TgtHolder& holder, Due due, const UserCCache& cache,
+                          Outcome& outcome) {
+    const Krb5CCacheOps& ops = getOps(cache.name);
+    const OpenCCache open = ops.open(m_context, cache);
+    KerberosPrincipal client(m_context);
+    checkKerberos(krb5_cc_get_principal(m_context, open, client.out()), "krb5_cc_get_principal");
+    const std::string principal = unparsePrincipal(m_context, client);
+    if (!holder.isOwnPrincipal(principal)) {
+        LOG(logger, DEBUG, "Leaving %s alone: it is for %s", cache.name.c_str(), principal.c_str());
+        outcome.fixedCacheIsTaken |= cache.name == getCCacheNameForUid(cache.owner);
+        return;
+    }
+    ++outcome.found;
+    if (due == Due::soonEnding && !tgtWillExpireBefore(m_context, m_threshold, open, cache.name))
+        return;
+
+    LOG(logger, DEBUG, "processing credential cache %s for user %s.", cache.name.c_str(),
+        principal.c_str());
+    std::optional<KerberosCreds> tgt = tryReissue(holder, cache, open, client);
+    if (tgt) {
+        LOG(logger, DEBUG, "Reissued credentials in %s: %s.", cache.name.c_str(),
+            principal.c_str());
+    } else if (const auto code = renewTgt(m_context, open, client, tgt.emplace(m_context))) {
+        LOG(logger, INFO, "renew creds failed for %s (%s),", principal.c_str(),
+            KerbMessage(code, "renewKrb5Credentials").c_str());
+        if (holder.removesDeadCaches &&
+            (code == KRB5KRB_AP_ERR_TKT_EXPIRED || code == KRB5_CC_NOTFOUND)) {
+            LOG(logger, DEBUG, "Destroy credentail cache '%s' for user %s.", cache.name.c_str(),
+                principal.c_str());
+            ops.cleanup(m_context, cache, principal);
+        }
+        return;
+    }
+    ops.store(m_context, cache.name, holder.owner, **tgt);
+    LOG(logger, DEBUG, "Kerberos credentials in '%s' successfully updated for %s ",
+        cache.name.c_str(), holder.owner.name.c_str());
+    ++outcome.updated;
+}
+
+}  // namespace zorv

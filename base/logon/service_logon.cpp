@@ -1,0 +1,72 @@
+#include "base/logon/service_logon.h"
+
+#include "base/domains/agent_context.h"
+#include "base/domains/joined_domain.h"
+#include "base/domains/name_parsing.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/gss/spnego.h"
+#include "base/kerberos/ap_request.h"
+#include "base/kerberos/keytab.h"
+#include "base/kerberos/user_names.h"
+#include "base/logon/outcome.h"
+#include "base/system/host_names.h"
+#include "base/users/find.h"
+#include "base/users/membership_state.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger(LOGON_LOG);
+
+std::optional<PacInfo> decodeValidation(std::string_view validation) {
+    try {
+        if (!validation.empty()) return PacParser::parseValidationInfo(validation);
+    } catch (const BadDataException& e) {
+        LOG(logger, DEBUG, "Failed to decode NTLM PAC: %s", e.what());
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+KerberosUser getKerberosUser(std::string_view token, const std::string& service) {
+    LOG(logger, DEBUG, "Getting user (kerberos)");
+    const KerberosContext context = cloneAgentContext();
+    const KerberosPrincipal server = parsePrincipal(
+        context, escapePrincipalComponent(service) + "/" + joinedHostName(), joinedDomainName());
+    const AcceptedApRequest accepted =
+        acceptApRequest(context, spnegoUnWrap(token, MECHS_KERBEROS), server, openKeytab(context));
+    LOG(logger, DEBUG, "Kerberos says OK");
+
+    const krb5_enc_tkt_part& ticket = *accepted.ticket->enc_part2;
+    ADObject user =
+        findUserByADName(unparsePrincipal(context, ticket.client), defaultOps, ForeignUser::create);
+    // The client's name can also be the user principal name or the display name of somebody else.
+    if (isUsable(user) && applyLogonPac(context, user, *accepted.ticket, ticket.times.endtime) ==
+                              PacResult::otherAccount)
+        user = nullptr;
+    return {user, accepted.reply};
+}
+
+ADObject getNTLMUser(const std::string& name, const std::string& domain,
+                     std::string_view validation) {
+    // Never by Unix name: the controller has verified an account of that name.
+    const std::string qualified = resolveNtlmName(name, domain);
+    const ADObject user = findUserByADName(qualified, defaultOps, ForeignUser::create);
+    const std::optional<PacInfo> info = decodeValidation(validation);
+    if (!isUsable(user) || (info && !isPacOf(user, *info)))
+        throw BaseException(
+            VS("Unable to get AD object for NTLM user=%s domain=%s", name.c_str(), domain.c_str()),
+            result::NOT_FOUND);
+    LOG(logger, DEBUG, "Found NTLM user %s in AD as %s", qualified.c_str(), user.dn().c_str());
+    if (info)
+        updateUserFromPAC(user, *info,
+                          {.updateGroups = usePacForMembership(user),
+                           .PACTktExpTimeOp = TicketExpiryOp::OP_DELETE},
+                          PacStore::anew, defaultOps);
+    return user;
+}
+
+}  // namespace zorv

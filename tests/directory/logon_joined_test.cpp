@@ -1,0 +1,265 @@
+#include <gssapi/gssapi.h>
+#include <gssapi/gssapi_krb5.h>
+
+#include "base/binding/gss_session.h"
+#include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
+#include "base/foundation/encoding.h"
+#include "base/foundation/files.h"
+#include "base/foundation/hex.h"
+#include "base/foundation/test_log.h"
+#include "base/host/health.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/enctypes.h"
+#include "base/kerberos/slots.h"
+#include "base/kerberos/windows_hashes.h"
+#include "base/logon/change_password.h"
+#include "base/logon/prevalidation.h"
+#include "base/logon/renewal.h"
+#include "base/logon/service_logon.h"
+#include "tests/directory/sample_agent.h"
+#include "tests/directory/sample_logon.h"
+
+namespace zorv {
+namespace {
+
+using namespace std::chrono_literals;
+using result::INVALID_PASSWORD;
+using result::SERVICE_TICKET_NOT_CACHED;
+
+const std::string NEW_PASSWORD = "Changed.pass2";
+
+class Logons : public SampleAgentTest {
+protected:
+    static void SetUpTestSuite() {
+        withAccounts(R"py(
+policy("minPwdAge", 0)
+for number, name in enumerate(("pia", "paul", "pat", "quinn", "rita", "sam")):
+    user(name, 13001 + number)
+    change(name, "servicePrincipalName", "preval/" + name)
+group("travellers", GLOBAL, "pia", "paul", "pat", gid=23001); group("grounded", GLOBAL, "pat")
+)py");
+    }
+    Logons() { configure("krb5.cache.infinite.renewal: true"); }
+    ~Logons() override { stopAgent(); }
+
+    static int reset(const std::string& name, const std::string& password,
+                     const std::string& admin = "Administrator",
+                     const std::string& adminPassword = getenv("DOMAIN_PASSWORD")) {
+        return errorCodeOf([&] { setUserPassword(name, password, admin, adminPassword); });
+    }
+    static int change(const std::string& name, const std::string& from, const std::string& to) {
+        return errorCodeOf([&] { changeUserPassword(name, to, from); });
+    }
+
+    ShiftedClock clock;
+};
+
+TEST_F(Logons, KeepWhatAProvenKdcHasSaid) {
+    startAgent();
+    ADObject ann = findUserByName("ann");
+    const LoggedOnUser logon = getPlainTextUser("ann", SAMPLE_PASSWORD, ann);
+    EXPECT_TRUE(isTGT(*logon.tgt));
+    EXPECT_TRUE(keepsKeyOf("ann"));
+    const ADObject cached = dcCache().fetch(ann.guid());
+    EXPECT_EQ(cached.getString("_userSalt"), "CORP.TESTann");
+    EXPECT_THAT(valuesIn(cached, "_groupSidList"), testing::Contains(sidOfAccount("company")));
+
+    configure("quorad.validate.kdc: false");
+    EXPECT_EQ(logOn("dee"), 0);
+    EXPECT_FALSE(keepsKeyOf("dee"));
+}
+
+TEST_F(Logons, AreNotGrantedByAFalseKdc) {
+    outputOf(R"(set -e; mkdir -p /tmp/false; cd /tmp/false
+echo '[libdefaults]
+  default_realm = CORP.TEST
+[logging]
+  kdc = FILE:/tmp/false/log
+[realms]
+  CORP.TEST = {
+    kdc_ports = 8800
+    kdc_tcp_ports = 8800
+    database_name = /tmp/false/principal
+    key_stash_file = /tmp/false/stash
+  }' >kdc.conf
+export KRB5_KDC_PROFILE=/tmp/false/kdc.conf KRB5_CONFIG=/dev/null
+exec >/dev/null 2>&1
+kdb5_util create -s -P master
+kadmin.local addprinc -pw False.pass1 +requires_preauth -pwexpire tomorrow -e aes256-cts:special bob
+kadmin.local addprinc -pw guessed host/host1.corp.test
+krb5kdc)");
+    configure("quorad.prevalidate.allow.users: bob");
+    startAgent();
+    const ADObject bob = findUserByName("bob");
+    const std::string before = dcCache().fetch(bob.guid()).getSerialized();
+
+    for (const bool fallsSilent : {true, false}) {
+        locateKdcSlot().fill([&](const std::string&, KdcService) {
+            const bool hasIssued = readFile("/tmp/false/log").find("ISSUE") != std::string::npos;
+            const uint16_t port = fallsSilent && hasIssued ? 8801 : 8800;
+            return std::vector<KdcServer>{{"127.0.0.1", port}};
+        });
+        ADObject user = bob.clone();
+        const int code = errorCodeOf([&] { getPlainTextUser("bob", "False.pass1", user); });
+        EXPECT_THAT(readFile("/tmp/false/log"), testing::HasSubstr("ISSUE"));
+        EXPECT_NE(code, 0);
+        EXPECT_EQ(code == result::NETWORK_ERROR, fallsSilent) << code;
+        EXPECT_EQ(IsSubSystemHealthy(HEALTH_PWD_VERIFY), fallsSilent);
+
+        EXPECT_FALSE(keepsKeyOf("bob"));
+        EXPECT_EQ(logOnOffline("bob", "False.pass1"), SERVICE_TICKET_NOT_CACHED);
+        for (const char* name : {"_userSalt", "_maxPwdAge", "pwdLastSet", "_groupSidList"})
+            EXPECT_EQ(valuesIn(user, name), valuesIn(bob, name)) << name;
+        EXPECT_EQ(dcCache().fetch(bob.guid()).getSerialized(), before);
+    }
+    locateKdcSlot().fill({});
+}
+
+// The first token of the stock GSS library, as the owner of the default credential cache.
+std::string firstToken(bool spnego, OM_uint32 flags) {
+    static gss_OID_desc SPNEGO{6, const_cast<char*>("\x2b\x06\x01\x05\x05\x02")};
+    std::string target = "host/host1.corp.test@CORP.TEST";
+    gss_buffer_desc text{target.size(), target.data()};
+    OM_uint32 minor;
+    gss_name_t name = nullptr;
+    gss_import_name(&minor, &text, GSS_KRB5_NT_PRINCIPAL_NAME, &name);
+    gss_ctx_id_t context = nullptr;
+    GssBuffer token;
+    EXPECT_FALSE(GSS_ERROR(gss_init_sec_context(&minor, nullptr, &context, name,
+                                                spnego ? &SPNEGO : gss_mech_krb5, flags, 0, nullptr,
+                                                nullptr, nullptr, token.out(), nullptr, nullptr)));
+    gss_delete_sec_context(&minor, &context, nullptr);
+    gss_release_name(&minor, &name);
+    return std::string(token.view());
+}
+
+TEST_F(Logons, ByKerberosAcceptATokenOnce) {
+    startAgent();
+    setenv("KRB5CCNAME", "FILE:/tmp/client", 1);
+    outputOf("echo " + SAMPLE_PASSWORD + " | kinit cy");
+    const std::string framed = firstToken(false, 0);
+    const struct {
+        std::string token;
+        bool wantsReply;
+    } cases[] = {
+        {firstToken(true, GSS_C_MUTUAL_FLAG), true},
+        {firstToken(false, GSS_C_MUTUAL_FLAG), true},
+        // The bare AP-REQ stands behind the token's type, 01 00.
+        {framed.substr(framed.find(std::string("\1\0\x6e", 3)) + 2), false},
+    };
+    unsetenv("KRB5CCNAME");
+    for (const auto& c : cases) {
+        EXPECT_THROW(getKerberosUser(c.token, "HTTP"), SystemException);
+        const KerberosUser accepted = getKerberosUser(c.token, "host");
+        EXPECT_EQ(accepted.user.getString("_UnixName"), "cy");
+        EXPECT_THAT(valuesIn(accepted.user, "_groupSidList"),
+                    testing::Contains(sidOfAccount("staff")));
+        EXPECT_EQ(!accepted.reply.empty(), c.wantsReply);
+        EXPECT_EQ(errorCodeOf([&] { getKerberosUser(c.token, "host"); }), KRB5KRB_AP_ERR_REPEAT);
+    }
+    EXPECT_THROW(getKerberosUser("rubbish", "host"), BaseException);
+}
+
+TEST_F(Logons, OfflineAreForPrevalidatedUsers) {
+    configure(
+        "quorad.prevalidate.allow.users: quinn ann nobody-here\n"
+        "quorad.prevalidate.allow.groups: travellers\n"
+        "quorad.prevalidate.deny.groups: grounded");
+    startAgent();
+    updateUserServiceTickets();
+    goOffline();
+    restartAgent();
+    EXPECT_EQ(logOn("pia"), result::NETWORK_ERROR);
+    const struct {
+        std::string name, password;
+        int code;
+    } cases[] = {
+        {"pia", SAMPLE_PASSWORD, 0},
+        {"quinn", SAMPLE_PASSWORD, 0},
+        {"pia", "Wrong.pass1", INVALID_PASSWORD},
+        {"pat", SAMPLE_PASSWORD, SERVICE_TICKET_NOT_CACHED},
+        // Her account lacks the service principal name.
+        {"ann", SAMPLE_PASSWORD, SERVICE_TICKET_NOT_CACHED},
+    };
+    for (const auto& c : cases) EXPECT_EQ(logOnOffline(c.name, c.password), c.code) << c.name;
+
+    // Nobody loses a ticket for a name that can't be asked for.
+    configure("quorad.prevalidate.allow.users: uncached");
+    updateUserServiceTickets();
+    EXPECT_EQ(logOnOffline("quinn"), 0);
+    goOnline();
+    updateUserServiceTickets();
+    EXPECT_EQ(logOnOffline("quinn"), SERVICE_TICKET_NOT_CACHED);
+
+    // Nobody gets one while a deny list can't be read.
+    configure(
+        "quorad.prevalidate.allow.groups: all@zone\n"
+        "quorad.prevalidate.deny.users: file:/etc/velmorix/denied");
+    updateUserServiceTickets();
+    EXPECT_EQ(logOnOffline("rita"), SERVICE_TICKET_NOT_CACHED);
+    EXPECT_EQ(logOnOffline("pia"), 0);
+    writeFile("/etc/velmorix/denied", "pia\n");
+    updateUserServiceTickets();
+    EXPECT_EQ(logOnOffline("rita"), 0);
+    EXPECT_EQ(logOnOffline("pia"), SERVICE_TICKET_NOT_CACHED);
+}
+
+TEST_F(Logons, WithAnOldPasswordEndAtItsChangeOrReset) {
+    configure("quorad.prevalidate.allow.users: rita sam paul");
+    startAgent();
+    const CapturedLog log("TRACE");
+    updateUserServiceTickets();
+    for (const char* name : {"rita", "sam"}) ASSERT_EQ(logOn(name), 0);
+
+    EXPECT_EQ(change("rita", "Wrong.pass1", NEW_PASSWORD), KRB5KDC_ERR_PREAUTH_FAILED);
+    EXPECT_EQ(change("rita", SAMPLE_PASSWORD, "weak"), result::PASSWORD_POLICY_NOT_MATCHED);
+    EXPECT_EQ(change("nobody-here", SAMPLE_PASSWORD, NEW_PASSWORD), result::NOT_FOUND);
+    EXPECT_EQ(reset("sam", NEW_PASSWORD, "Administrator", "Wrong.pass1"), result::INVALID_USER);
+    EXPECT_EQ(reset("sam", NEW_PASSWORD, "nobody-here"), result::NOT_FOUND);
+    EXPECT_EQ(reset("sam", NEW_PASSWORD, "ann", SAMPLE_PASSWORD), KRB5_KPASSWD_ACCESSDENIED);
+    for (const char* name : {"rita", "sam"}) EXPECT_EQ(logOnOffline(name), 0) << name;
+
+    EXPECT_TRUE(isTGT(*changeUserPassword("rita", NEW_PASSWORD, SAMPLE_PASSWORD).tgt));
+    // The new password of a disabled account can't be tried.
+    withAccounts("change('sam', 'userAccountControl', 514)");
+    EXPECT_EQ(reset("sam", NEW_PASSWORD), 0);
+    withAccounts(
+        "change('sam', 'userAccountControl', 512); sam.setpassword('sAMAccountName=paul', '" +
+        NEW_PASSWORD + "')");
+    KerberosContext context = cloneAgentContext();
+    EXPECT_EQ(getKrb5CredsWithUserAuthInfo(context, "rita@CORP.TEST").code, 0);
+    EXPECT_FALSE(keepsKeyOf("sam"));
+    for (const char* name : {"rita", "sam"})
+        EXPECT_EQ(logOnOffline(name), SERVICE_TICKET_NOT_CACHED) << name;
+
+    // The next pass also notices the change that was made elsewhere.
+    clock.advance(10s);
+    updateUserServiceTickets();
+    renewKrb5Credentials(context, "rita");
+    goOffline();
+    for (const char* name : {"rita", "sam", "paul"}) {
+        EXPECT_EQ(logOnOffline(name), INVALID_PASSWORD) << name;
+        EXPECT_EQ(logOnOffline(name, NEW_PASSWORD), 0) << name;
+    }
+    EXPECT_EQ(reset("sam", NEW_PASSWORD), result::NETWORK_ERROR);
+
+    std::string text = lower(log.text());
+    ASSERT_THAT(text, testing::HasSubstr("got saved salt"));
+    std::erase(text, ' ');
+    for (const std::string& password : {SAMPLE_PASSWORD, NEW_PASSWORD, std::string("Wrong.pass1"),
+                                        std::string(getenv("DOMAIN_PASSWORD"))}) {
+        const KerberosKeyblock key =
+            deriveKey(context, ENCTYPE_AES256_CTS_HMAC_SHA1_96, password, "CORP.TESTrita");
+        for (const std::string& secret :
+             {password, utf8ToUtf16Buffer(password), std::string(bytesOf(*key)),
+              std::string(ntHash(Shredder(password)))}) {
+            EXPECT_EQ(text.find(lower(secret)), text.npos) << password;
+            // A dump breaks its lines, so a short piece is looked for.
+            EXPECT_EQ(text.find(toHex(secret.substr(0, 8))), text.npos) << password;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace zorv
