@@ -17,6 +17,12 @@ enum VxqConstant : int {
 struct VxqSession;
 struct VxqObject;
 struct VxqObjectList;
+struct VxqSearch;
+
+// The network status while the agent is still finding out whether it reaches the domain.
+constexpr int VXQ_NETWORK_UNSETTLED = 1;
+// The scope of a search for everything below its base.
+constexpr int VXQ_SEARCH_SUBTREE = 2;
 
 struct VxqStringSet {
     int32_t count;
@@ -60,9 +66,26 @@ int vxqGetFirstAttribute(VxqSession* session, VxqObject* object, char** name, in
 int vxqGetNextAttribute(VxqSession* session, VxqObject* object, char** name, int32_t* count);
 int vxqGetAttributeList(VxqSession* session, VxqObject* object, const char* name, char*** values,
                         int32_t* count);
+// The first value.
+int vxqGetAttributeStr(VxqSession* session, VxqObject* object, const char* name, char** value);
+int vxqGetAttributeInt(VxqSession* session, VxqObject* object, const char* name, int32_t* value);
 // The next object, until the code isn't 0. That also gives the list back.
 int vxqObjectListNext(VxqSession* session, VxqObjectList* list, VxqObject** object);
 
+// These ask the directory itself. `attributes` ends with a null; an empty list gets them all.
+int vxqLdapFetch(VxqSession* session, const char* base, const char* filter,
+                 const char* const* attributes, VxqObject** object);
+// A null server or base is the joined domain's, and a limit of 0 is none.
+int vxqLdapSearchOpen(VxqSession* session, const char* base, const char* filter, const char* server,
+                      const char* const* attributes, int scope, int sizeLimit, int timeLimit,
+                      VxqSearch** search);
+// The number of entries; VXQ_CODE_SEARCH_IN_PROGRESS when more may come.
+int vxqLdapSearchInfo(VxqSearch* search, int32_t* total);
+// VXQ_CODE_NO_MORE after the last entry.
+int vxqLdapSearchNext(VxqSearch* search, VxqObject** entry);
+int vxqLdapSearchClose(VxqSearch* search);
+
+int vxqGetNetworkStatus(VxqSession* session, int* status);
 int vxqGetDomainRids(VxqSession* session, VxqKeyValueSet** rids);
 int vxqNetworkChange(VxqSession* session);
 int vxqPing(VxqSession* session);

@@ -61,6 +61,8 @@ public:
     // Null when there is no such user.
     std::shared_ptr<ZorvObj> getUser(uid_t uid, int flags);
     std::shared_ptr<ZorvObj> getUser(const std::string& name, int flags);
+    // The same as a directory object, which is null when there is no such user.
+    ADObject getUserObj(const std::string& name, int flags);
     // The domain controller that the daemon uses.
     std::string getCurrentDC();
     // Proves to the daemon who the caller is.

@@ -53,6 +53,10 @@ grep -q 'libquern.so: cannot open' <<<"$(use_modules)"
 cp "$BUILD"/partners/standins/lib{quern,skein}.so /opt/velmora/lib64
 test "$(use_modules)" = "['ann'] ['ann']"
 
+# cardrig, which needs those libraries too; cardrig_joined_test.py logs on with it.
+test "$(stat -c %a:%u /opt/velmora/bin/cardrig)" = 4755:0
+grep -q '^usage: cardrig' <<<"$(setpriv --reuid 4711 cardrig -x 2>&1)"
+
 # A build for the product links those libraries and no stand-in.
 cmake -S "$SOURCE" -B /tmp/product -G Ninja -DVELMORA_LIBQUERN=/opt/velmora/lib64/libquern.so \
   -DVELMORA_LIBSKEIN=/opt/velmora/lib64/libskein.so >/dev/null

@@ -300,8 +300,8 @@ CASES = [
          [SERVER_GIVEN,
           name_servers("Failed", "NO DNS can return srv list.",
                        "Can not resolve at least one DC to IP address.",
-                       f" {DC3} (unknown): dead")],
-         arguments="-s dc1.corp.test corp.test", servers=(DC3,), dc3=("drop",),
+                       f" {DC2} (unknown): dead", f" {DC3} (unknown): dead")],
+         arguments="-s dc1.corp.test corp.test", servers=(DC2, DC3), dc2=("drop",), dc3=("drop",),
          before=f"echo {DC1} dc1.corp.test >{FOLDER}/dc1; mount --bind {FOLDER}/dc1 /etc/hosts"),
     Case("site from a controller whose first address is dead", [], arguments="-S corp.test",
          records=services("both") + services("dc1", site=f".{HERE}._sites") +

@@ -7,6 +7,7 @@
 #include <iostream>
 #include <unordered_map>
 
+#include "base/foundation/config_variables.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
 #include "base/foundation/log_config.h"
@@ -400,9 +401,8 @@ void Properties::readEntries(std::string_view text, References references, bool 
     const auto valueOf = [&](const std::string& name) {
         std::string value = host.get(name);
         if (value.empty()) {
-            // Programs that run with more rights than their caller ignore the environment.
-            const char* environment = secure_getenv(name.c_str());
-            value = environment ? environment : earlierValue(name);
+            const std::optional<std::string> variable = configVariable(name);
+            value = variable ? *variable : earlierValue(name);
         }
         return removeQuotes(value);
     };

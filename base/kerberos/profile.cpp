@@ -121,6 +121,16 @@ std::optional<Values> ownValues(Overlay& overlay, const char* const* names, Rank
     return std::nullopt;
 }
 
+thread_local const ScopedRelations::Relations* scopedRelations = nullptr;
+
+// Null unless the calling thread has set the relation that `names` ends with.
+const Values* scopedValues(const char* const* names) {
+    if (!scopedRelations || !names[0]) return nullptr;
+    while (names[1]) ++names;
+    const auto found = scopedRelations->find(*names);
+    return found == scopedRelations->end() ? nullptr : &found->second;
+}
+
 // As the library gets them; `freeValues` takes them back.
 char** listOf(const Values& values) {
     auto** list = static_cast<char**>(calloc(values.size() + 1, sizeof(char*)));
@@ -137,7 +147,9 @@ long getValues(void* data, const char* const* names, char*** list) {
     auto& overlay = *static_cast<Overlay*>(data);
     try {
         long code = 0;
-        auto values = ownValues(overlay, names, Rank::first);
+        const Values* scoped = scopedValues(names);
+        if (scoped && scoped->empty()) return PROF_NO_RELATION;
+        auto values = scoped ? *scoped : ownValues(overlay, names, Rank::first);
         if (!values)
             code = overlay.krb5Conf ? overlay.krb5Conf->getValues(names, values.emplace())
                                     : PROF_NO_RELATION;
@@ -199,6 +211,11 @@ std::shared_ptr<Krb5Conf> readKrb5Conf() {
 }
 
 }  // namespace
+
+ScopedRelations::ScopedRelations(Relations relations)
+    : m_relations(std::move(relations)), m_before(std::exchange(scopedRelations, &m_relations)) {}
+
+ScopedRelations::~ScopedRelations() { scopedRelations = m_before; }
 
 std::string krb5ConfPath() { return Props().getProperty(PN::KRB5_CONFFILE_NAME, "/etc/krb5.conf"); }
 

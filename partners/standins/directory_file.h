@@ -1,6 +1,6 @@
 // The directory that the stand-ins of the agent daemon's libraries know: a text file, named by
-// STANDIN_DIRECTORY in the environment. Each line is an object, with its attributes in between
-// semicolons; one that comes again has several values.
+// STANDIN_DIRECTORY in the environment, else /var/velmorix/standin_directory. Each line is an
+// object, with its attributes in between semicolons; one that comes again has several values.
 //
 //   category=Person;_UnixName=ann;_Uid=10001;memberOf=staff;memberOf=wheel
 #pragma once
@@ -35,7 +35,7 @@ struct DirectoryObject {
 // False when there is no such file, as if the daemon were away.
 inline bool readDirectory(std::vector<DirectoryObject>& objects) {
     const char* path = getenv("STANDIN_DIRECTORY");
-    std::ifstream file(path ? path : "");
+    std::ifstream file(path ? path : "/var/velmorix/standin_directory");
     for (std::string line; std::getline(file, line);) {
         std::istringstream attributes(line);
         DirectoryObject& object = objects.emplace_back();

@@ -1,8 +1,9 @@
 // Stands in for the client API library. It knows the objects of partners/standins/directory_file.h
 // by these attributes:
 //
-//   category        "Person", "Group", "Forest", "Domain", "Controller"
-//   _UnixName, sAMAccountName, _Uid, objectGUID, objectSid
+//   category        "Person", "Group", "Forest", "Domain", "Controller"; with an object of
+//                   the category "Outage" the domain is out of reach
+//   _UnixName, sAMAccountName, userPrincipalName, _Uid, objectGUID, objectSid
 //   _AuditLevel     of a user; -1 when it is missing
 //   password        of a user
 //   domain          of a controller
@@ -28,6 +29,8 @@ struct VxqObjectList {
     std::vector<DirectoryObject> objects;
     size_t next = 0;
 };
+
+struct VxqSearch : VxqObjectList {};
 
 extern "C" __attribute__((visibility("default"))) std::atomic<int> standinHandedOut;
 std::atomic<int> standinHandedOut = 0;
@@ -65,6 +68,27 @@ int handOutList(const char* category, VxqObjectList** list) {
     ++standinHandedOut;
     *list = new VxqObjectList{objects};
     return VXQ_CODE_SUCCESS;
+}
+
+// The object of that category that has `name` as any of its names.
+std::vector<DirectoryObject> findByName(const char* category, const char* name) {
+    for (const char* attribute : {"_UnixName", "userPrincipalName", "sAMAccountName"})
+        if (auto found = findObjects({{"category", category}, {attribute, name}}); !found.empty())
+            return found;
+    return {};
+}
+
+// Only "(attribute=value)".
+std::vector<DirectoryObject> findByFilter(std::string filter) {
+    const size_t equals = filter.find('=');
+    std::string value;
+    for (size_t i = equals + 1; i + 1 < filter.size(); i += filter[i] == '\\' ? 3 : 1)
+        value += filter[i] == '\\'
+                     ? static_cast<char>(std::stoi(filter.substr(i + 1, 2), nullptr, 16))
+                     : filter[i];
+    const bool isEquality = filter.find_first_of("*()", 1) == filter.size() - 1;
+    return isEquality ? findObjects({{filter.substr(1, equals - 1), value}})
+                      : std::vector<DirectoryObject>();
 }
 
 int checkPassword(const char* name, const char* password) {
@@ -121,8 +145,7 @@ int vxqLookupObjectByUnixId(VxqSession* session, int type, int id, VxqObject** o
 }
 int vxqLookupObjectByName(VxqSession* session, const char* category, const char* name,
                           VxqObject** object) {
-    return handOutObject(session, findObjects({{"category", category}, {"_UnixName", name}}),
-                         object);
+    return handOutObject(session, findByName(category, name), object);
 }
 int vxqLookupObjectBySamUpnName(VxqSession* session, const char* category, const char* name,
                                 const char*, VxqObject** object) {
@@ -155,6 +178,16 @@ int vxqGetAttributeList(VxqSession*, VxqObject* object, const char* name, char**
     *count = static_cast<int32_t>(found->size());
     return VXQ_CODE_SUCCESS;
 }
+int vxqGetAttributeStr(VxqSession*, VxqObject* object, const char* name, char** value) {
+    if (!object->content.find(name)) return VXQ_CODE_NO_SUCH_ATTR;
+    *value = handOut(object->content.get(name));
+    return VXQ_CODE_SUCCESS;
+}
+int vxqGetAttributeInt(VxqSession*, VxqObject* object, const char* name, int32_t* value) {
+    if (!object->content.find(name)) return VXQ_CODE_NO_SUCH_ATTR;
+    *value = static_cast<int32_t>(atoll(object->content.get(name).c_str()));
+    return VXQ_CODE_SUCCESS;
+}
 int vxqObjectListNext(VxqSession* session, VxqObjectList* list, VxqObject** object) {
     if (list->next < list->objects.size())
         return handOutObject(session, {list->objects[list->next++]}, object);
@@ -163,6 +196,37 @@ int vxqObjectListNext(VxqSession* session, VxqObjectList* list, VxqObject** obje
     return VXQ_CODE_NO_MORE;
 }
 
+int vxqLdapFetch(VxqSession* session, const char*, const char*, const char* const*,
+                 VxqObject** object) {
+    if (!findObjects({{"category", "Outage"}}).empty()) return VXQ_CODE_NETWORK_ERROR;
+    return handOutObject(session, {DirectoryObject()}, object);
+}
+int vxqLdapSearchOpen(VxqSession*, const char*, const char* filter, const char*, const char* const*,
+                      int, int, int, VxqSearch** search) {
+    ++standinHandedOut;
+    *search = new VxqSearch{{findByFilter(filter)}};
+    return VXQ_CODE_SUCCESS;
+}
+int vxqLdapSearchInfo(VxqSearch* search, int32_t* total) {
+    *total = static_cast<int32_t>(search->objects.size());
+    return VXQ_CODE_SUCCESS;
+}
+int vxqLdapSearchNext(VxqSearch* search, VxqObject** entry) {
+    if (search->next == search->objects.size()) return VXQ_CODE_NO_MORE;
+    ++standinHandedOut;
+    *entry = new VxqObject{search->objects[search->next++]};
+    return VXQ_CODE_SUCCESS;
+}
+int vxqLdapSearchClose(VxqSearch* search) {
+    --standinHandedOut;
+    delete search;
+    return VXQ_CODE_SUCCESS;
+}
+
+int vxqGetNetworkStatus(VxqSession*, int* status) {
+    *status = 0;
+    return VXQ_CODE_SUCCESS;
+}
 int vxqGetDomainRids(VxqSession*, VxqKeyValueSet** rids) {
     std::vector<std::string> names, ids;
     for (const DirectoryObject& domain : findObjects({{"category", "Domain"}})) {
@@ -177,7 +241,7 @@ int vxqGetDomainRids(VxqSession*, VxqKeyValueSet** rids) {
 int vxqNetworkChange(VxqSession*) { return VXQ_CODE_SUCCESS; }
 int vxqPing(VxqSession*) { return VXQ_CODE_SUCCESS; }
 int vxqGetKerberosName(VxqSession*, const char* name, int useSamName, char** principal) {
-    const auto users = findObjects({{"_UnixName", name}});
+    const auto users = findByName("Person", name);
     if (users.empty()) return VXQ_CODE_NO_SUCH_OBJECT;
     *principal =
         handOut(users.front().get(useSamName ? "sAMAccountName" : "_UnixName") + "@CORP.TEST");

@@ -1,6 +1,7 @@
 // Stands in for the class library of the agent daemon. It knows the objects of
-// partners/standins/directory_file.h by _UnixName, _Uid and objectSid; the first one with the
-// category "Controller" is the daemon's. Without that file the daemon can't be reached.
+// partners/standins/directory_file.h by _UnixName, _Uid, userPrincipalName and objectSid; the first
+// one with the category "Controller" is the daemon's. Without that file the daemon can't be
+// reached.
 
 #include "partners/libskein.h"
 
@@ -66,6 +67,9 @@ std::shared_ptr<ZorvObj> LocalRpcSession::getUser(uid_t uid, int) {
 }
 std::shared_ptr<ZorvObj> LocalRpcSession::getUser(const std::string& name, int) {
     return findUser("_UnixName", name);
+}
+ADObject LocalRpcSession::getUserObj(const std::string& name, int) {
+    return findObject("userPrincipalName", name);
 }
 std::string LocalRpcSession::getCurrentDC() {
     return findObject("category", "Controller").getString("_UnixName");

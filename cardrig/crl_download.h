@@ -1,0 +1,12 @@
+// Keeps revocation lists coming: a separate program of the product fetches them in the background.
+#pragma once
+
+#include "cardrig/certificate.h"
+
+namespace smartcard {
+
+// Stores the certificate in /var/velmora/net/certs and starts the fetcher for it, without waiting.
+// Failures are only logged; ordinary users usually can't write there.
+void initiateAsynchCRLDownload(const Certificate& certificate);
+
+}  // namespace smartcard

@@ -1,0 +1,93 @@
+#include "cardrig/name_mapping.h"
+
+#include <algorithm>
+
+#include "base/foundation/text.h"
+
+namespace smartcard {
+namespace {
+
+using namespace zorv;
+
+constexpr std::string_view ISSUER_MARK = "<I>", SUBJECT_MARK = "<S>";
+constexpr std::string_view UID_BY_NUMBER = "OID.0.9.2342.19200300.100.1.1";
+
+// Where Windows and OpenSSL call an attribute differently.
+constexpr struct {
+    std::string_view inMapping, inCertificate;
+} TYPE_NAMES[] = {{UID_BY_NUMBER, "UID"}, {"E", "emailAddress"}, {"S", "ST"}};
+
+std::string certificateType(std::string_view type) {
+    for (const auto& names : TYPE_NAMES)
+        if (equalNoCase(type, names.inMapping)) return std::string(names.inCertificate);
+    return std::string(type);
+}
+
+// Windows writes attributes that share one component with a blank between them. Returns the place
+// of that blank in `rest`, which begins with the value of a `type`.
+size_t endOfValue(const std::string& type, std::string_view rest) {
+    const size_t next = rest.find('=');
+    if (next == std::string_view::npos) return next;
+    const size_t blank = rest.rfind(' ', next);
+    if (blank == std::string_view::npos) return blank;
+    const std::string_view nextType = rest.substr(blank + 1, next - blank - 1);
+    const bool isBoundary = equalNoCase(type, "UID") || equalNoCase(type, "SERIALNUMBER") ||
+                            nextType == UID_BY_NUMBER ||
+                            (equalNoCase(type, "CN") && nextType == "SERIALNUMBER");
+    return isBoundary ? blank : std::string_view::npos;
+}
+
+// Empty when the text is no name.
+DistinguishedName parseName(std::string_view text, std::string_view separators) {
+    DistinguishedName name;
+    for (const std::string& component : tokenize(text, separators)) {
+        for (std::string_view rest = component; !rest.empty();) {
+            const size_t equals = rest.find('=');
+            if (equals == std::string_view::npos) return {};
+            const std::string type = certificateType(trim(rest.substr(0, equals)));
+            rest.remove_prefix(equals + 1);
+            name.push_back({type, std::string(rest.substr(0, endOfValue(type, rest)))});
+            rest.remove_prefix(name.back().value.size());
+        }
+    }
+    return name;
+}
+
+bool isSameName(const DistinguishedName& mapped, const DistinguishedName& certified) {
+    const auto isSame = [](const NameAttribute& a, const NameAttribute& b) {
+        return equalNoCase(a.type, b.type) && equalNoCase(a.value, b.value);
+    };
+    return !mapped.empty() && std::ranges::equal(mapped, certified, isSame);
+}
+
+std::string withCommas(const DistinguishedName& name) {
+    std::vector<std::string> parts;
+    for (const NameAttribute& attribute : name)
+        parts.push_back(attribute.type + "=" + attribute.value);
+    return joinStrings(parts, ",");
+}
+
+}  // namespace
+
+bool mappingMatches(std::string_view mapping, const Certificate& certificate) {
+    const size_t subject = mapping.find(SUBJECT_MARK);
+    // Without marks it is a subject in OpenSSL's form.
+    if (subject == std::string_view::npos)
+        return mapping.starts_with('/') &&
+               isSameName(parseName(mapping, "/,"), certificate.subjectAttributes());
+    const std::string_view before = mapping.substr(0, subject);
+    const size_t issuer = before.find(ISSUER_MARK);
+    if (issuer != std::string_view::npos &&
+        !isSameName(parseName(before.substr(issuer + ISSUER_MARK.size()), ","),
+                    certificate.issuerAttributes()))
+        return false;
+    return isSameName(parseName(mapping.substr(subject + SUBJECT_MARK.size()), ","),
+                      certificate.subjectAttributes());
+}
+
+std::string mappingOf(const Certificate& certificate) {
+    return "X509:<I>" + withCommas(certificate.issuerAttributes()) + "<S>" +
+           withCommas(certificate.subjectAttributes());
+}
+
+}  // namespace smartcard
