@@ -67,6 +67,9 @@ struct LocalAccountAssignments {
     // As decimal text.
     std::set<std::string> uids;
     bool allUsers = false;
+
+    friend bool operator==(const LocalAccountAssignments&,
+                           const LocalAccountAssignments&) = default;
 };
 
 }  // namespace zorv::sam

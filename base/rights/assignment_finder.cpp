@@ -54,7 +54,10 @@ size_t groupThreshold(int64_t assignedGroups) {
 }
 
 AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
-    : m_cache(cache), m_readOnlyMode(readOnlyMode) {
+    : m_cache(cache),
+      m_readOnlyMode(readOnlyMode),
+      m_begin(cache.prepare("begin")),
+      m_commit(cache.prepare("commit")) {
     cache.database().createFunction("ismember", [this](std::string_view group) {
         return std::binary_search(m_members.begin(), m_members.end(), group);
     });
@@ -85,8 +88,11 @@ void AssignmentFinder::forEach(const UserContext& user, const Selection& selecti
     }
     if (reach == Reach::all) scheduleSqlForLocalGroup(user, markedGid, runs);
 
+    // In one transaction, SQLite locks and checks the file once and not for each statement.
+    m_begin.execute();
     for (const SQLRun& run : runs)
-        if (!execute(run, selection, handle)) return;
+        if (!execute(run, selection, handle)) break;
+    m_commit.execute();
 }
 
 void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, Runs& runs) {

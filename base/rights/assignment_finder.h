@@ -63,6 +63,8 @@ private:
 
     XRCache& m_cache;
     const bool m_readOnlyMode;
+    Sqlite::Statement m_begin;
+    Sqlite::Statement m_commit;
     bool m_anyLocalGroup = false;
     size_t m_adGroupThreshold = 0;
     size_t m_localGroupThreshold = 0;

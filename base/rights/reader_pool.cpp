@@ -1,7 +1,5 @@
 #include "base/rights/reader_pool.h"
 
-#include <sys/stat.h>
-
 #include <mutex>
 #include <vector>
 
@@ -35,16 +33,9 @@ std::unique_ptr<SamReader> takeIdleReader() {
 
 }  // namespace
 
-std::optional<Generation> installedGeneration() {
-    struct stat status {};
-    if (stat(XR_CACHE_PATH, &status) != 0) return std::nullopt;
-    return Generation{status.st_ino, status.st_size,
-                      status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
-}
-
 std::unique_ptr<SamReader> GetReader() {
     LOG(logger, TRACE, "samreader GetReader : %zu", idleReaderCount());
-    const auto generation = installedGeneration();
+    const auto generation = stampOf(XR_CACHE_PATH);
     while (auto reader = takeIdleReader())
         if (reader->generation == generation) return reader;
     if (!generation) return nullptr;

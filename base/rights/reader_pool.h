@@ -5,29 +5,15 @@
 // that generation is handed out again. So queries and loads never wait for each other.
 #pragma once
 
-#include <sys/types.h>
-
 #include <memory>
-#include <optional>
 
+#include "base/foundation/file_stamp.h"
 #include "base/rights/data_reader.h"
 
 namespace zorv::sam {
 
-// Tells one installed file from the next. The inode alone would not: file systems reuse it.
-struct Generation {
-    ino_t inode = 0;
-    off_t size = 0;
-    int64_t changedAtNanoseconds = 0;
-
-    friend bool operator==(const Generation&, const Generation&) = default;
-};
-
-// Nothing when there is no file.
-std::optional<Generation> installedGeneration();
-
 struct SamReader {
-    const Generation generation;
+    const FileStamp generation;
     XRDataReader queries;
 };
 

@@ -51,7 +51,7 @@ LoadResult loadWith(const BuildLock& lock, ZoneStyle style, LoadOptions options)
 LoadResult takeTurnAndLoad(ZoneStyle style, LoadOptions options) {
     LOG(markerLogger, DEBUG, "ping reloading, force=%d, reloadFromAD=%d", options.force,
         options.reloadFromAD);
-    const auto before = installedGeneration();
+    const auto before = stampOf(XR_CACHE_PATH);
     if (const auto lock = BuildLock::tryAcquire()) {
         LOG(markerLogger, DEBUG, "ping no active loaders");
         return loadWith(*lock, style, options);
@@ -68,7 +68,7 @@ LoadResult takeTurnAndLoad(ZoneStyle style, LoadOptions options) {
     LOG(markerLogger, DEBUG, "ping active loaders found, done");
     // The other load has done the work, unless it could take from the object cache what this one
     // must read from the directory.
-    if (installedGeneration() != before) options.force = options.reloadFromAD;
+    if (stampOf(XR_CACHE_PATH) != before) options.force = options.reloadFromAD;
     return loadWith(lock, style, options);
 }
 

@@ -1,0 +1,28 @@
+// Tells cheaply whether a file is still what it was.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <optional>
+
+namespace zorv {
+
+// The inode alone would not do: file systems reuse it, and a file can be written in place.
+struct FileStamp {
+    ino_t inode = 0;
+    off_t size = 0;
+    int64_t changedAtNanoseconds = 0;
+
+    friend bool operator==(const FileStamp&, const FileStamp&) = default;
+};
+
+// Follows links. Nothing when there is no such file.
+inline std::optional<FileStamp> stampOf(const char* path) {
+    struct stat status{};
+    if (stat(path, &status) != 0) return std::nullopt;
+    return FileStamp{status.st_ino, status.st_size,
+                     status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
+}
+
+}  // namespace zorv
