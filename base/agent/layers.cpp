@@ -1,6 +1,7 @@
 #include "base/agent/layers.h"
 
 #include "base/access/startup.h"
+#include "base/accounts/startup.h"
 #include "base/agent/start.h"
 #include "base/binding/startup.h"
 #include "base/directory/bindings.h"
@@ -39,6 +40,7 @@ void startLayers() {
     startRights();
     startAccess();
     startLogon();
+    startAccounts();
     postStartSlot().fill(postStart);
 }
 

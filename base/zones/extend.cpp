@@ -1,3 +1,4 @@
+#include "base/zones/name_policy.h"
 #include "base/zones/extend.h"
 
 #include <ldap.h>
@@ -12,7 +13,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/object/unix_id.h"
-#include "base/system/account_files.h"
 #include "base/zones/conflicts.h"
 #include "base/zones/slots.h"
 #include "base/zones/zone_access.h"
@@ -131,15 +131,9 @@ bool hasRequiredData(const ADObject& object, const ADObject& merged) {
 }
 
 bool isNameTooLong(const std::string& name) {
-    if (!Props().getBool(PN::QUORAD_USER_NAME_MAX_EXCEED_DISALLOW, false)) return false;
-    size_t limit = maxUserNameLength();
-    LOG(logger, DEBUG, "Disallow user name exceeds %zu", limit);
-    if (const unsigned configured = Props().getUInt(PN::QUORAD_USER_NAME_MAX_OVERRIDE, 0)) {
-        LOG(logger, DEBUG, "login name max overridden to %u", configured);
-        limit = configured;
-    }
-    if (name.size() <= limit) return false;
-    LOG(logger, INFO, "Rejecting %s name exceeded login name max %zu", name.c_str(), limit);
+    const auto limit = loginNameLimit();
+    if (!limit || name.size() <= *limit) return false;
+    LOG(logger, INFO, "Rejecting %s name exceeded login name max %zu", name.c_str(), *limit);
     return true;
 }
 

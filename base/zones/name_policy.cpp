@@ -6,6 +6,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/system/account_files.h"
 #include "base/object/unix_id.h"
 
 namespace zorv {
@@ -42,6 +43,15 @@ bool ignoreUnixName(std::string_view name, DSObjectType type) {
 // Other readers may take a malformed id, such as 4294967296, for 0.
 static bool mayBeZero(const ADObject& object, const char* attribute) {
     return object.attributeExists(attribute, true) && getUnixId(object, attribute).value_or(0) == 0;
+}
+
+std::optional<size_t> loginNameLimit() {
+    if (!Props().getBool(PN::QUORAD_USER_NAME_MAX_EXCEED_DISALLOW, false)) return std::nullopt;
+    LOG(logger, DEBUG, "Disallow user name exceeds %zu", maxUserNameLength());
+    const unsigned configured = Props().getUInt(PN::QUORAD_USER_NAME_MAX_OVERRIDE, 0);
+    if (configured == 0) return maxUserNameLength();
+    LOG(logger, DEBUG, "login name max overridden to %u", configured);
+    return configured;
 }
 
 void squashRoot(const ADObject& object) {

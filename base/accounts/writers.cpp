@@ -1,0 +1,226 @@
+#include "base/accounts/writers.h"
+
+#include "base/accounts/file_draft.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+
+namespace zorv {
+namespace {
+
+LogCategory logger("base.lah");
+
+using State = LocalAccountState;
+
+void logAbout(const char* message, std::string_view name) {
+    LOG(logger, DEBUG, "%s %.*s", message, static_cast<int>(name.size()), name.data());
+}
+
+void dropDuplicate(FileDraft& draft, const AccountLine& line, const char* file, const char* kind) {
+    LOG(logger, DEBUG, "Duplicated %s entry for local %s %s, delete it.", file, kind,
+        std::string(line.name()).c_str());
+    draft.drop(line);
+}
+
+class Update final {
+public:
+    Update(const LocalAccountFiles& files, const ZoneAccounts& zone, StrictMode strict)
+        : m_files(files),
+          m_zone(zone),
+          m_strict{strict.users && zone.complete, strict.groups && zone.complete} {}
+
+    UpdateOutcome run() {
+        if (updateLocalPasswdFile() && m_files.shadow) updateLocalShadowFile();
+        updateLocalGroupFile();
+        return std::move(m_outcome);
+    }
+
+private:
+    // Null for a line that the zone has nothing to say about, or can't say for sure.
+    template <class Record>
+    const Record* managedRecord(const ByName<Record>& records, const AccountLine& line) const {
+        const auto found = line.isEntry() ? records.find(line.name()) : records.end();
+        if (found == records.end()) return nullptr;
+        return found->second.state != State::removed || m_zone.complete ? &found->second : nullptr;
+    }
+
+    static void keepUnlessStrict(FileDraft& draft, const AccountLine& line, bool strict,
+                                 const NameSet& spared) {
+        if (strict && line.isEntry() && line.id() != "0" && !spared.contains(line.name())) {
+            logAbout("Strict mode removes the entry of", line.name());
+            draft.drop(line);
+        } else {
+            draft.keep(line);
+        }
+    }
+
+    // The enabled users that the file lacks, then the disabled ones.
+    std::vector<const LocalUser*> missingUsers(const FileDraft& draft) const {
+        std::vector<const LocalUser*> missing;
+        for (const State state : {State::enabled, State::disabled})
+            for (const auto& [name, user] : m_zone.users)
+                if (user.state == state && !draft.hasHandled(name)) missing.push_back(&user);
+        return missing;
+    }
+
+    // The user's next password field. A user without a password stays locked, which is no event.
+    Shredder nextPassword(FileDraft& draft, const LocalUser& user, std::string_view current) const {
+        Shredder next = m_rules.getUserPasswd(user.state, current);
+        const bool locked = m_rules.isDisabled(next);
+        if (locked != m_rules.isDisabled(current) && locked == (user.state == State::disabled) &&
+            !m_newUsers.contains(user.name))
+            draft.note(locked ? AccountEvent::userDisabled : AccountEvent::userEnabled, user.name);
+        return next;
+    }
+
+    void replacePasswdEntry(FileDraft& draft, const AccountLine& line,
+                            const LocalUser& user) const {
+        const Shredder password = m_files.shadow ? Shredder(m_rules.userPlaceholder())
+                                                 : nextPassword(draft, user, line.password());
+        // A hash that stands here beside a shadow file would still let a disabled user in.
+        const bool passwordCounts = !m_files.shadow || user.state == State::disabled;
+        draft.replace(line, passwdLine(user, password),
+                      !sameUserEntry(userOf(line), user) ||
+                          (passwordCounts && password.view() != line.password()));
+    }
+
+    bool updateLocalPasswdFile() {
+        FileDraft draft(m_files.passwd);
+        for (const AccountLine& line : m_files.passwd.lines()) {
+            const LocalUser* user = managedRecord(m_zone.users, line);
+            if (!user) {
+                keepUnlessStrict(draft, line, m_strict.users, m_zone.sparedUsers);
+            } else if (draft.hasHandled(user->name)) {
+                dropDuplicate(draft, line, "passwd", "user");
+            } else if (user->state == State::removed) {
+                draft.drop(line);
+                draft.note(AccountEvent::userRemoved, user->name);
+            } else {
+                replacePasswdEntry(draft, line, *user);
+            }
+        }
+        for (const LocalUser* user : missingUsers(draft)) {
+            draft.append(passwdLine(*user, m_files.shadow
+                                               ? Shredder(m_rules.userPlaceholder())
+                                               : m_rules.getUserPasswd(user->state, {})));
+            draft.note(user->state == State::enabled ? AccountEvent::enabledUserAdded
+                                                     : AccountEvent::disabledUserAdded,
+                       user->name);
+            m_newUsers.insert(user->name);
+        }
+        for (const std::string_view line : draft.hostLines())
+            m_keptNames.insert(line.substr(0, line.find(':')));
+        return commit(draft, "passwd", "user", AccountEvent::passwdUpdateFailed);
+    }
+
+    void replaceShadowEntry(FileDraft& draft, const AccountLine& line,
+                            const LocalUser& user) const {
+        const Shredder password = nextPassword(draft, user, line.password());
+        const std::string_view ageing =
+            line.text.substr(line.name().size() + 1 + line.password().size() + 1);
+        draft.replace(line, shadowLine(user.name, password, ageing),
+                      password.view() != line.password());
+    }
+
+    void updateLocalShadowFile() {
+        FileDraft draft(*m_files.shadow);
+        for (const AccountLine& line : m_files.shadow->lines()) {
+            const LocalUser* user = managedRecord(m_zone.users, line);
+            if (!user) {
+                const bool orphaned = line.isEntry() && !m_keptNames.contains(line.name());
+                m_strict.users&& orphaned ? draft.drop(line) : draft.keep(line);
+            } else if (user->state == State::removed) {
+                draft.drop(line);
+            } else if (draft.hasHandled(user->name)) {
+                dropDuplicate(draft, line, "shadow", "user");
+            } else {
+                replaceShadowEntry(draft, line, *user);
+            }
+        }
+        for (const LocalUser* user : missingUsers(draft)) {
+            const bool enabled = user->state == State::enabled;
+            logAbout(enabled ? "add to shadow (enabled):" : "add to shadow (disabled):",
+                     user->name);
+            draft.append(shadowLine(user->name, nextPassword(draft, *user, {})));
+        }
+        commit(draft, "shadow", "user", AccountEvent::passwdUpdateFailed);
+    }
+
+    void updateLocalGroupFile() {
+        FileDraft draft(m_files.group);
+        for (const AccountLine& line : m_files.group.lines()) {
+            const LocalGroup* group = managedRecord(m_zone.groups, line);
+            if (!group) {
+                keepUnlessStrict(draft, line, m_strict.groups, m_zone.sparedGroups);
+            } else if (group->state == State::removed) {
+                draft.drop(line);
+                draft.note(AccountEvent::groupRemoved, group->name);
+            } else if (draft.hasHandled(group->name)) {
+                dropDuplicate(draft, line, "group", "group");
+            } else {
+                const LocalGroup old = groupOf(line);
+                draft.replace(line, groupLine(*group, m_rules.groupPlaceholder()),
+                              old.gid != group->gid || old.members != group->members);
+            }
+        }
+        for (const auto& [name, group] : m_zone.groups) {
+            if (group.state != State::enabled || draft.hasHandled(name)) continue;
+            draft.append(groupLine(group, m_rules.groupPlaceholder()));
+            draft.note(AccountEvent::groupAdded, name);
+        }
+        commit(draft, "group", "group", AccountEvent::groupUpdateFailed);
+    }
+
+    // Returns false when the file could not be written.
+    bool commit(const FileDraft& draft, const char* file, const char* kind, AccountEvent failure) {
+        try {
+            if (draft.commit())
+                LOG(logger, INFO, "Local %s file is updated successfully", file);
+            else
+                LOG(logger, DEBUG,
+                    "There's no change for managed local %s, no need to update local %s file.",
+                    kind, file);
+        } catch (const SystemException& e) {
+            LOG(logger, WARN, "Failed to update local /etc/%s with managed local %s's profiles: %s",
+                file, kind, e.what());
+            recordAccountEvent(failure, e.what());
+            m_outcome.failed = true;
+            return false;
+        }
+        for (const FileDraft::Event& event : draft.events()) noteChange(event);
+        return true;
+    }
+
+    void noteChange(const FileDraft::Event& event) {
+        static constexpr struct {
+            AccountEvent id;
+            NameSet UserChanges::*names;
+        } LISTS[] = {
+            {AccountEvent::enabledUserAdded, &UserChanges::added},
+            {AccountEvent::disabledUserAdded, &UserChanges::locked},
+            {AccountEvent::userDisabled, &UserChanges::locked},
+            {AccountEvent::userEnabled, &UserChanges::unlocked},
+            {AccountEvent::userRemoved, &UserChanges::removed},
+        };
+        for (const auto& list : LISTS)
+            if (list.id == event.id) (m_outcome.changes.*list.names).insert(event.name);
+    }
+
+    const LocalAccountFiles& m_files;
+    const ZoneAccounts& m_zone;
+    const StrictMode m_strict;
+    const PasswordRules m_rules;
+    // What the shadow file must know of the new /etc/passwd: the users that were added, and the
+    // host's own users that stay.
+    std::unordered_set<std::string_view> m_newUsers;
+    std::unordered_set<std::string_view> m_keptNames{"root"};
+    UpdateOutcome m_outcome;
+};
+
+}  // namespace
+
+UpdateOutcome updateLocalFiles(const LocalAccountFiles& files, const ZoneAccounts& zone,
+                               StrictMode strict) {
+    return Update(files, zone, strict).run();
+}
+
+}  // namespace zorv
