@@ -39,8 +39,8 @@ void startLayers() {
     startMembership();
     startRights();
     startAccess();
-    startLogon();
     startAccounts();
+    startLogon();
     postStartSlot().fill(postStart);
 }
 

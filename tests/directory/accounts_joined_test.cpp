@@ -1,0 +1,159 @@
+// Managed local accounts, from the zones to the account files.
+
+#include <filesystem>
+
+#include "base/accounts/always_permitted.h"
+#include "base/accounts/handler.h"
+#include "base/dns/test_daemon.h"
+#include "base/foundation/file_stamp.h"
+#include "base/rights/reload.h"
+#include "tests/directory/sample_agent.h"
+#include "tests/directory/store_editor.h"
+
+namespace zorv {
+namespace {
+
+namespace fs = std::filesystem;
+using Result = LocalAccountHandler::Result;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char APU_LIST[] = "/etc/velmorix/share/apu.lst";
+const std::string OWN_USERS = "root:x:0:0:root:/root:/bin/bash\nown:x:900:0::/tmp:/bin/sh\n";
+const std::string OWN_GROUPS = "root:x:0:\nown:x:900:\n";
+
+constexpr char ZONES[] = R"(
+new_store("web")
+task("web", "role-listed", "sysrights=8")
+task("web", "role-rescue", "sysrights=72|visible=false")
+assign("web", "by name", "role-listed", "ptype=#", local="app")
+assign("web", "by group", "role-listed", "ptype=%", local="%ops")
+assign("web", "to be removed", "role-listed", "ptype=#", local="former")
+assign("web", "hidden", "role-rescue", "ptype=#", local="unseen")
+assign("web", "always", "role-rescue", "ptype=%", local="%ops")
+profile("global", "User", "app", "uid:701", "gid:700", "home:/tmp", "shell:%{shell}", "gecos:Of the world", "profileflag:1")
+profile("web", "User", "app", "gecos:%{user} of the web")
+profile("host", "User", "app", "uid:711")
+profile("europe", "User", "batch", "uid:702", "gid:0", "home:/tmp", "shell:/bin/sh", "profileflag:1")
+profile("web", "User", "batch", "profileflag:2")
+profile("web", "User", "former", "profileflag:3")
+profile("web", "User", "unseen", "uid:703", "gid:0", "home:/tmp", "shell:/bin/sh", "profileflag:1")
+profile("web", "User", "partial", "uid:704", "gid:700", "profileflag:1")
+profile("global", "Group", "ops", "gid:700", "member:root", "profileflag:1")
+profile("web", "Group", "ops", "member:batch,own")
+)";
+
+class Accounts : public SampleAgentTest {
+protected:
+    Accounts() {
+        editZones(ZONES);
+        outputOf(
+            "mkdir -p /tmp/original && cp -an /etc/passwd /etc/shadow /etc/group /tmp/original");
+        fs::remove_all("/opt/velmora/etc");
+    }
+    ~Accounts() override {
+        stopAgent();
+        restoreFiles();
+    }
+
+    // The controller's programs have a copy of /etc of their own.
+    static void restoreFiles() { outputOf("cp -a /tmp/original/* /etc"); }
+    void startManaging(const std::string& configuration = "") {
+        startAgent("web");
+        ASSERT_NE(sam::loadSamAndReload(), sam::LoadResult::failed);
+        writeFile(PASSWD_PATH, OWN_USERS + "former:x:901:0::/tmp:/bin/sh\n");
+        writeFile(SHADOW_PATH, "root:*:1::::::\nown:HASH:1::::::\nformer:*:1::::::\n");
+        writeFile(GROUP_PATH, OWN_GROUPS);
+        configure("quorad.local.account.manage: true\n" + configuration);
+    }
+    static Result reload(bool force = false) {
+        return LocalAccountHandler::instance().reload(force);
+    }
+
+    ShiftedClock m_clock;
+    Tripwire m_tripwire;
+};
+
+TEST_F(Accounts, AreWrittenAsTheZonesSay) {
+    // The command can take the locks, and finds all files written.
+    writeFile("/usr/local/bin/notify",
+              "#!/bin/sh\nusermod -p SET app && echo \"$* $(getent group ops)\" >/tmp/run && mv "
+              "/tmp/run /tmp/told\n",
+              0755);
+    startManaging("quorad.local.account.notification.cli: /usr/local/bin/notify");
+    EXPECT_EQ(readFile(APU_LIST), "+::::::\n");
+    outputOf("mkdir -p /opt/velmora/etc && touch /opt/velmora/etc/velmorta_version");
+    sam::loadSamAndReload();
+
+    outputOf("until [ -e /tmp/told ]; do sleep 0.02; done");
+    EXPECT_EQ(readFile("/tmp/told"),
+              "-c \"host1$\" -z \"CN=web,OU=Zones,DC=corp,DC=test\" -n app -l batch -r former "
+              "ops:x:700:batch,own\n");
+    EXPECT_EQ(
+        readFile(PASSWD_PATH),
+        OWN_USERS + "app:x:711:700:app of the web:/tmp:/bin/bash\nbatch:x:702:0::/tmp:/bin/sh\n");
+    EXPECT_THAT(readFile(SHADOW_PATH),
+                testing::AllOf(HasSubstr("\napp:SET:"), EndsWith("\nbatch:!:::::::\n")));
+    EXPECT_EQ(outputOf("pwck -r && getent passwd 711 | cut -d: -f1"), "app\n");
+    EXPECT_EQ(readFile(APU_LIST), "app::::::\nbatch::::::\nown::::::\n");
+    EXPECT_TRUE(InitAlwaysPermitLoginUsersFile());
+    EXPECT_NE(readFile(APU_LIST), "+::::::\n");
+
+    const auto stamps = [] {
+        return std::vector{stampOf(PASSWD_PATH), stampOf(SHADOW_PATH), stampOf(GROUP_PATH)};
+    };
+    const auto before = stamps();
+    EXPECT_EQ(reload(), Result::done);
+    EXPECT_EQ(reload(true), Result::done);
+    EXPECT_TRUE(stamps() == before);
+
+    // The change bears a time before that of the last reload, and meets another program's lock.
+    configure("quorad.local.account.notification.cli:");
+    editZones(R"(profile("host", "User", "app", "uid:711", "profileflag:2"))");
+    writeFile("/etc/ptmp", "");
+    EXPECT_EQ(reload(), Result::locked);
+    fs::remove("/etc/ptmp");
+    m_clock.advance(std::chrono::seconds(6));
+    awaitBackgroundWork();
+    EXPECT_THAT(readFile(SHADOW_PATH), HasSubstr("\napp:!SET:"));
+}
+
+TEST_F(Accounts, AreNotRemovedOnIncompleteData) {
+    startManaging();
+    ASSERT_EQ(reload(), Result::done);
+    const int steps = m_tripwire.run([] { reload(true); });
+    const std::string passwd = readFile(PASSWD_PATH);
+    const std::string group = readFile(GROUP_PATH);
+    const auto expectNoRemoval = [&] {
+        EXPECT_EQ(reload(true), Result::incomplete);
+        EXPECT_EQ(readFile(PASSWD_PATH), passwd);
+        EXPECT_EQ(readFile(GROUP_PATH), group);
+    };
+    configure("quorad.local.account.manage.strict: true");
+
+    editZones(R"(profile("host", "User", "app", "gecos:x\nevil::0:0::/:/bin/sh"))");
+    expectNoRemoval();
+    editZones(R"(profile("host", "User", "app", "uid:711"); remove(container_dn("europe")))");
+    sam::DeleteCache();
+    expectNoRemoval();
+
+    configure("quorad.local.account.manage: false");
+    editZones(R"(new_store("europe"))");
+    ASSERT_EQ(sam::loadSamAndReload(), sam::LoadResult::installed);
+    configure("quorad.local.account.manage: true");
+    m_tripwire.run(expectNoRemoval, steps / 3, [&] { stopController("DC1"); });
+    expectNoRemoval();
+
+    // A profile that has lost a required value keeps its account.
+    goOffline();
+    editZones(R"(profile("europe", "User", "batch", "uid:702"))");
+    goOnline();
+    EXPECT_EQ(reload(), Result::done);
+    EXPECT_THAT(readFile(PASSWD_PATH),
+                testing::AllOf(Not(HasSubstr("own:")), HasSubstr("\napp:"), HasSubstr("\nbatch:")));
+    EXPECT_EQ(readFile(GROUP_PATH), "root:x:0:\nops:x:700:batch,own\n");
+}
+
+}  // namespace
+}  // namespace zorv
