@@ -26,7 +26,8 @@ bool isAmong(std::span<const std::string_view> sections, std::string_view name) 
 
 ConfEntry indented(ConfEntry entry) {
     for (ConfEntry& inner : entry.entries) inner = indented(std::move(inner));
-    if (!entry.isBlock()) entry.text.insert(0, 1, ' ');
+    // An inclusion counts only at the start of its line.
+    if (!entry.isBlock() && !entry.name.empty()) entry.text.insert(0, 1, ' ');
     return entry;
 }
 

@@ -55,7 +55,7 @@ ConfEntry parseLine(std::string line) {
     const std::string name = trim(entry.text.substr(0, equals));
     if (name.find_first_of(BLANKS) != std::string::npos) return entry;
     // An asterisk tells the library to look into no other file.
-    entry.name = substringBefore(name, "*");
+    entry.name = name.starts_with('*') ? name : substringBefore(name, "*");
     entry.value = trim(entry.text.substr(equals + 1));
     return entry;
 }
