@@ -70,6 +70,12 @@ GssSession::GssSession(krb5_ccache cache, const std::string& service, Protection
     gss_cred_id_t credential = nullptr;
     check(gss_krb5_import_cred(&minor, cache, nullptr, nullptr, &credential), minor);
     m_credential.reset(credential);
+    // Otherwise the library asks for sealing in any case, and a controller that was told so fails
+    // to sign the responses of DCE/RPC.
+    if (style == GssStyle::dce)
+        check(
+            gss_set_cred_option(&minor, &credential, GSS_KRB5_CRED_NO_CI_FLAGS_X, GSS_C_NO_BUFFER),
+            minor);
 }
 
 void GssSession::setAllowableEtypes(std::vector<krb5_enctype> enctypes) {

@@ -16,23 +16,28 @@ namespace {
 
 LogCategory logger("smb.util.kerberos");
 
-KerberosCCacheHolder openCache(krb5_context context, const std::string& name) {
+std::string cacheNameOf(krb5_context context, const GSSCredential& credential) {
+    const std::string name =
+        credential.ccacheName.empty() ? findOwnCCache() : credential.ccacheName;
+    if (name.empty()) return krb5_cc_default_name(context);
     LOG(logger, TRACE, "Acquire non-default credentials (ccacheName=%s).", name.c_str());
-    KerberosCCacheHolder cache(context);
-    if (const krb5_error_code code = name.empty()
-                                         ? krb5_cc_default(context, cache.out())
-                                         : krb5_cc_resolve(context, name.c_str(), cache.out()))
-        throw GSSCredException(
-            "GSSCredential::acquireCred- krb5_cc_resolve() failed - ccname=" + name, code);
-    return cache;
+    return name;
 }
 
-std::string ownerOf(krb5_context context, krb5_ccache cache) {
-    KerberosPrincipal owner(context);
-    if (const krb5_error_code code = krb5_cc_get_principal(context, cache, owner.out()))
+std::string ownerOf(krb5_context context, const std::string& cacheName,
+                    const std::string& otherwise) {
+    std::string owner;
+    try {
+        owner = GetUPN(context, cacheName);
+    } catch (const KerberosException& e) {
         throw GSSCredException(
-            "GSSCredential::acquireCred - unable to get principal for given ccache ", code);
-    return unparsePrincipal(context, owner);
+            "GSSCredential::acquireCred- krb5_cc_resolve() failed - ccname=" + cacheName, e.rc());
+    }
+    if (owner.empty() && otherwise.empty())
+        throw GSSCredException(
+            "GSSCredential::acquireCred - unable to get principal for given ccache ",
+            KRB5_FCC_NOFILE);
+    return owner.empty() ? otherwise : owner;
 }
 
 }  // namespace
@@ -41,20 +46,18 @@ std::string findOwnCCache() { return findUserCCache(KerberosContext(), getuid(),
 
 GSSKerberos::GSSKerberos(const std::string& targetName, const GSSCredential& credential,
                          Protection protection, GssStyle style) {
-    KerberosContext context;
-    context.setGicCallback(credential.gicCallback);
-    const KerberosPrincipal target = parsePrincipal(context, targetName);
-    m_targetName = unparsePrincipal(context, target);
+    m_context.setGicCallback(credential.gicCallback);
+    const KerberosPrincipal target = parsePrincipal(m_context, targetName);
+    m_targetName = unparsePrincipal(m_context, target);
     if (m_targetName != targetName)
         LOG(logger, DEBUG, "Target service name updated from %s to %s ", targetName.c_str(),
             m_targetName.c_str());
 
-    const KerberosCCacheHolder cache =
-        openCache(context, credential.ccacheName.empty() ? findOwnCCache() : credential.ccacheName);
-    m_principalName = ownerOf(context, cache);
+    const std::string cacheName = cacheNameOf(m_context, credential);
+    m_principalName = ownerOf(m_context, cacheName, credential.owner);
     try {
-        getServiceTicket(context, cache, target);
-        m_session.emplace(cache, m_targetName, protection, style);
+        m_cache = openWithServiceTicket(m_context, cacheName, target, m_principalName);
+        m_session.emplace(*m_cache, m_targetName, protection, style);
         m_session->setAllowableEtypes(getKrb5EncList(std::string(textOf(target->realm))));
     } catch (const KerberosException& e) {
         deny(e);

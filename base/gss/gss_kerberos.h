@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/binding/gss_session.h"
+#include "base/kerberos/ccache.h"
 #include "base/kerberos/context.h"
 
 namespace zorv {
@@ -17,6 +18,8 @@ struct GSSCredential {
     std::string ccacheName{};
     // Gets a TGT when the cache has none that is valid. May be empty.
     GicCallbackFn gicCallback{};
+    // The principal for whom the callback makes the cache anew when it is gone. May be empty.
+    std::string owner{};
 };
 
 // The name of a cache in which the user who runs this process has a valid TGT; KRB5CCNAME comes
@@ -46,6 +49,9 @@ private:
 
     std::string m_targetName;
     std::string m_principalName;
+    // GSS-API reads the ticket from the cache only when the first token is made.
+    KerberosContext m_context;
+    std::optional<OpenCCache> m_cache;
     std::optional<GssSession> m_session;
 };
 

@@ -72,17 +72,19 @@ std::string krb5Frame(std::string_view tokenId, std::string_view message) {
     return gssFrame(MECH_KRB5, std::string(tokenId).append(message));
 }
 
-std::string negTokenInit(std::string_view mechanisms, std::string_view flags,
+std::string octetsField(uint8_t tag, std::string_view bytes) {
+    return element(tag, element(der::OCTET_STRING, bytes));
+}
+
+std::string negTokenInit(std::string_view mechList, std::string_view flags,
                          std::string_view token) {
     const std::string fields =
-        element(MECH_TYPES, element(der::SEQUENCE, mechanisms)).append(flags) +
-        element(MECH_TOKEN, element(der::OCTET_STRING, token));
+        element(MECH_TYPES, mechList).append(flags) + octetsField(MECH_TOKEN, token);
     return gssFrame(MECH_SPNEGO, element(NEG_TOKEN_INIT, element(der::SEQUENCE, fields)));
 }
 
-std::string negTokenResp(std::string firstFields, std::string_view token) {
-    firstFields += element(RESPONSE_TOKEN, element(der::OCTET_STRING, token));
-    return element(NEG_TOKEN_RESP, element(der::SEQUENCE, firstFields));
+std::string negTokenResp(std::string_view fields) {
+    return element(NEG_TOKEN_RESP, element(der::SEQUENCE, fields));
 }
 
 std::string_view unWrapKrb5Token(std::string_view token) {
@@ -133,25 +135,32 @@ InnerToken readFirstToken(std::string_view token) {
     return inner;
 }
 
-InnerToken unWrapNegTokenTarg(std::string_view token) {
-    const char* const failure = "unWrapNegTokenTarg: bad SPNEGO response.";
+constexpr char BAD_RESPONSE[] = "unWrapNegTokenTarg: bad SPNEGO response.";
+
+struct NegTokenResp {
+    std::optional<std::string_view> state, mechanism, response, mechListMIC;
+};
+
+NegTokenResp readNegTokenResp(std::string_view token) {
     der::Reader fields =
-        der::Reader(token).enter(NEG_TOKEN_RESP, failure).enter(der::SEQUENCE, failure);
-    const auto optionalField = [&](uint8_t tag, uint8_t type) -> std::optional<std::string_view> {
+        der::Reader(token).enter(NEG_TOKEN_RESP, BAD_RESPONSE).enter(der::SEQUENCE, BAD_RESPONSE);
+    const auto next = [&](uint8_t tag, uint8_t type) -> std::optional<std::string_view> {
         const auto content = fields.take(tag);
         if (!content) return std::nullopt;
-        return der::Reader(*content).require(type, failure);
+        return der::Reader(*content).require(type, BAD_RESPONSE);
     };
+    return {next(NEG_STATE, der::ENUMERATED), next(SUPPORTED_MECH, der::OID),
+            next(RESPONSE_TOKEN, der::OCTET_STRING), next(MECH_LIST_MIC, der::OCTET_STRING)};
+}
 
-    const auto state = optionalField(NEG_STATE, der::ENUMERATED);
+InnerToken unWrapNegTokenTarg(std::string_view token) {
+    const auto [state, mechanism, response, mechListMIC] = readNegTokenResp(token);
     if (state == REJECT)
         throw BaseException(
             "unWrapNegTokenTarg: None of the OIDs specified in mechTypes are supported by server.",
             result::BAD_DATA);
-    const auto mechanism = optionalField(SUPPORTED_MECH, der::OID);
-    const auto response = optionalField(RESPONSE_TOKEN, der::OCTET_STRING);
     if (!response) {
-        if (state != ACCEPT_COMPLETED) throwBadPacket(failure);
+        if (state != ACCEPT_COMPLETED) throwBadPacket(BAD_RESPONSE);
         return {MECH_NONE, {}};
     }
     if (mechanism) return {mapOID2OID_type(*mechanism), *response};
@@ -229,27 +238,39 @@ SpnegoOffer spnegoUnwrapSMBNegotiateResponse(std::string_view blob) {
     return offer;
 }
 
-std::string spnegoWrapNegTokenInit(std::string_view payload, MechMask offered) {
+std::string_view spnegoUnwrapMechListMIC(std::string_view token) {
+    return readNegTokenResp(token).mechListMIC.value_or("");
+}
+
+std::string spnegoMechList(MechMask offered) {
     std::string mechanisms;
     if (offered & MECHS_NTLMSSP) mechanisms += oidElement(MECH_NTLMSSP);
     if (offered & MECHS_KERBEROS) mechanisms += oidElement(MECH_MS_KRB5) + oidElement(MECH_KRB5);
-    return negTokenInit(mechanisms, {}, payload);
+    return element(der::SEQUENCE, mechanisms);
 }
 
-std::string spnegoWrapNegTokenResp(std::string_view payload) { return negTokenResp({}, payload); }
+std::string spnegoWrapNegTokenInit(std::string_view payload, MechMask offered) {
+    return negTokenInit(spnegoMechList(offered), {}, payload);
+}
+
+std::string spnegoWrapNegTokenResp(std::string_view payload, std::string_view mechListMIC) {
+    return negTokenResp(octetsField(RESPONSE_TOKEN, payload) +
+                        (mechListMIC.empty() ? "" : octetsField(MECH_LIST_MIC, mechListMIC)));
+}
 
 std::string spnegoWrapKrb5NegTokenInit(std::string_view apReq, RequestFlags flags) {
     const std::string requested =
         flags == RequestFlags::present
             ? element(REQ_FLAGS, element(der::BIT_STRING, DELEGATE_AND_MUTUAL))
             : "";
-    return negTokenInit(oidElement(MECH_MS_KRB5), requested, krb5Frame(AP_REQ_ID, apReq));
+    return negTokenInit(element(der::SEQUENCE, oidElement(MECH_MS_KRB5)), requested,
+                        krb5Frame(AP_REQ_ID, apReq));
 }
 
 std::string spnegoWrapKrb5ApReply(std::string_view apRep) {
     return negTokenResp(element(NEG_STATE, element(der::ENUMERATED, ACCEPT_COMPLETED)) +
-                            element(SUPPORTED_MECH, oidElement(MECH_MS_KRB5)),
-                        krb5Frame(AP_REP_ID, apRep));
+                        element(SUPPORTED_MECH, oidElement(MECH_MS_KRB5)) +
+                        octetsField(RESPONSE_TOKEN, krb5Frame(AP_REP_ID, apRep)));
 }
 
 }  // namespace zorv

@@ -53,7 +53,12 @@ SpnegoOffer spnegoUnwrapSMBNegotiateResponse(std::string_view blob);
 
 // The first and the later tokens of a client, around what the mechanism has made.
 std::string spnegoWrapNegTokenInit(std::string_view payload, MechMask offered);
-std::string spnegoWrapNegTokenResp(std::string_view payload);
+std::string spnegoWrapNegTokenResp(std::string_view payload, std::string_view mechListMIC = {});
+
+// What a mechListMIC signs: the list of mechanisms as `spnegoWrapNegTokenInit` has sent it.
+std::string spnegoMechList(MechMask offered);
+// The mechListMIC in a later token; empty when it has none.
+std::string_view spnegoUnwrapMechListMIC(std::string_view token);
 
 // The first token of a client around a bare AP-REQ. The request flags ask for delegation and mutual
 // authentication.
