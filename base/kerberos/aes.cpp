@@ -31,15 +31,13 @@ struct CipherRelease {
 };
 using Cipher = std::unique_ptr<EVP_CIPHER_CTX, CipherRelease>;
 
-enum class Direction : int { decrypt = 0, encrypt = 1 };
-
 // Ready for a text of that size. The tag is null when it isn't known yet.
-Cipher startCcm(Direction direction, size_t textSize, std::string_view key, std::string_view nonce,
-                size_t tagSize, char* tag, std::string_view more) {
+Cipher startCcm(CipherDirection direction, size_t textSize, std::string_view key,
+                std::string_view nonce, size_t tagSize, char* tag, std::string_view more) {
     if (!FIPSHelper::isCipherAllowed("aes-128-ccm"))
         throw FipsNonCompliantException("encryption aes-128-ccm is not allowed in FIPS mode", 1);
-    const std::string where = direction == Direction::encrypt ? "KCrypt::aes128CcmEncrypt - "
-                                                              : "KCrypt::aes128CcmDecrypt - ";
+    const std::string where = direction == CipherDirection::encrypt ? "KCrypt::aes128CcmEncrypt - "
+                                                                    : "KCrypt::aes128CcmDecrypt - ";
     require(key.size() == KEY_SIZE, where + "Invalid key length", KRB5_BAD_KEYSIZE);
     Cipher cipher(EVP_CIPHER_CTX_new());
     require(cipher != nullptr, where + "Allocating memory for cipher context failed");
@@ -69,7 +67,7 @@ Cipher startCcm(Direction direction, size_t textSize, std::string_view key, std:
 std::string aes128CcmEncrypt(std::string_view clear, std::string_view key, std::string_view nonce,
                              size_t tagSize, std::string_view more) {
     const Cipher cipher =
-        startCcm(Direction::encrypt, clear.size(), key, nonce, tagSize, nullptr, more);
+        startCcm(CipherDirection::encrypt, clear.size(), key, nonce, tagSize, nullptr, more);
     std::string sealed(clear.size() + tagSize, '\0');
     int done = 0;
     require(EVP_CipherUpdate(cipher.get(), outputOf(sealed), &done, inputOf(clear),
@@ -87,7 +85,8 @@ std::string aes128CcmDecrypt(std::string_view sealed, std::string_view key, std:
             KRB5_BAD_MSIZE);
     const size_t size = sealed.size() - tagSize;
     std::string tag(sealed.substr(size));
-    const Cipher cipher = startCcm(Direction::decrypt, size, key, nonce, tagSize, tag.data(), more);
+    const Cipher cipher =
+        startCcm(CipherDirection::decrypt, size, key, nonce, tagSize, tag.data(), more);
     std::string clear(size, '\0');
     int done = 0;
     require(EVP_CipherUpdate(cipher.get(), outputOf(clear), &done, inputOf(sealed),
@@ -108,6 +107,21 @@ std::string aes128CmacSign(std::string_view bytes, std::string_view key) {
                       inputOf(bytes), bytes.size(), outputOf(signature), signature.size(), &size),
             "KCrypt::aes128CmacSign - Generate signature failed");
     return signature;
+}
+
+void aesCfb8Crypt(std::span<char> bytes, std::string_view key, std::string_view iv,
+                  CipherDirection direction) {
+    require(key.size() == KEY_SIZE && iv.size() == KEY_SIZE,
+            "aesCfb8Crypt - Invalid key or IV length", KRB5_BAD_KEYSIZE);
+    const Cipher cipher(EVP_CIPHER_CTX_new());
+    auto* data = reinterpret_cast<unsigned char*>(bytes.data());
+    int done = 0;
+    require(
+        cipher &&
+            EVP_CipherInit_ex(cipher.get(), EVP_aes_128_cfb8(), nullptr, inputOf(key), inputOf(iv),
+                              static_cast<int>(direction)) > 0 &&
+            EVP_CipherUpdate(cipher.get(), data, &done, data, static_cast<int>(bytes.size())) > 0,
+        "aesCfb8Crypt - Cipher failed");
 }
 
 }  // namespace zorv

@@ -1,7 +1,8 @@
-// AES with 128 bits, as SMB 3 uses it. These throw KCryptException.
+// AES with 128 bits, as SMB 3 and NETLOGON use it. These throw KCryptException.
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -15,5 +16,10 @@ std::string aes128CcmDecrypt(std::string_view sealed, std::string_view key, std:
                              size_t tagSize, std::string_view more);
 
 std::string aes128CmacSign(std::string_view bytes, std::string_view key);
+
+enum class CipherDirection : int { decrypt = 0, encrypt = 1 };
+// Cipher feedback with 8 bits, in place. The initialisation vector has 16 bytes.
+void aesCfb8Crypt(std::span<char> bytes, std::string_view key, std::string_view iv,
+                  CipherDirection direction);
 
 }  // namespace zorv

@@ -10,6 +10,7 @@
 #include "base/gss/ntlmssp.h"
 #include "base/smb/smb_errors.h"
 #include "base/smb/smb_search.h"
+#include "base/smb/test_messages.h"
 #include "base/smb/test_smb_server.h"
 
 namespace zorv {
@@ -64,17 +65,6 @@ std::string smbclient(const std::string& commands) {
         commands + "' 2>&1");
 }
 
-// The code of the exception that `work` throws, 0 when there is none.
-template <class Work>
-uint32_t failureOf(Work work) {
-    try {
-        work();
-        return 0;
-    } catch (const ZORVException& e) {
-        return winStatusOf(e);
-    }
-}
-
 // Each has the server's options, and how a protected message begins and where its signature stands.
 struct Smb1 {
     // So small that the ticket goes in pieces.
@@ -98,12 +88,6 @@ struct Smb3Encrypted {
 
 // The relay's messages begin with the four bytes of their frame.
 constexpr size_t FRAME = 4;
-
-std::string framed(const std::string& message) {
-    std::string frame(FRAME, '\0');
-    writeUint32BE(frame.data(), static_cast<uint32_t>(message.size()));
-    return frame + message;
-}
 
 // What the message would look like if its sender didn't sign. Of an encrypted one only an
 // attacker's guess is left: success, for the request that follows tree connect and open.
@@ -175,6 +159,7 @@ TYPED_TEST(SmbInDomain, WaitsAfterAnInterimAnswer) {
     });
     EXPECT_TRUE(isWholeBindAck(client.transaction(pipe, BIND)));
     EXPECT_EQ(answers, 2);
+    relay.rewriteMessages({});
 }
 
 TYPED_TEST(SmbInDomain, PassesOnAnNtlmLogon) {

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/dns/test_clock.h"
-#include "base/foundation/bytes.h"
 #include "base/foundation/hex.h"
 #include "base/foundation/properties.h"
 #include "base/smb/dst_offset.h"
@@ -14,28 +13,13 @@
 #include "base/smb/smb3_packet.h"
 #include "base/smb/smb_client.h"
 #include "base/smb/smb_errors.h"
+#include "base/smb/test_messages.h"
 #include "base/system/test_peer.h"
 
 namespace zorv {
 namespace {
 
 using namespace std::chrono_literals;
-
-template <class Work>
-int codeOf(Work work) {
-    try {
-        work();
-        return 0;
-    } catch (const ZORVException& e) {
-        return e.rc();
-    }
-}
-
-std::string framed(const std::string& message) {
-    std::string frame(4, '\0');
-    writeUint32BE(frame.data(), static_cast<uint32_t>(message.size()));
-    return frame + message;
-}
 
 // The header of an SMB2 answer to NEGOTIATE.
 std::string smb2Header(uint32_t status, uint32_t flags) {
@@ -46,7 +30,7 @@ std::string smb2Header(uint32_t status, uint32_t flags) {
 }
 
 // Connects to a server that sends `answer` again and again, a byte each `pause`.
-int connectToServerThatSays(const std::string& answer, std::chrono::milliseconds pause = {}) {
+uint32_t connectToServerThatSays(const std::string& answer, std::chrono::milliseconds pause = {}) {
     const Descriptor listener = listenAt("127.0.0.1", 445, SOCK_STREAM);
     const std::jthread server([&] {
         const size_t step = pause.count() ? 1 : answer.size();
@@ -55,7 +39,7 @@ int connectToServerThatSays(const std::string& answer, std::chrono::milliseconds
                  at = (at + step) % answer.size())
                 std::this_thread::sleep_for(pause);
     });
-    const int code = codeOf([] { SmbServer().connect("127.0.0.1"); });
+    const uint32_t code = failureOf([] { SmbServer().connect("127.0.0.1"); });
     shutdown(listener, SHUT_RDWR);
     return code;
 }
@@ -72,7 +56,7 @@ TEST(SmbServer, RefusesWhatIsNoAnswerToItsOffer) {
     // An error is one also when it comes with data.
     EXPECT_EQ(connectToServerThatSays(framed(smb2Header(ntstatus::ACCESS_DENIED, 1) +
                                              hexToBytes("0900000001000000ff"))),
-              static_cast<int>(ntstatus::ACCESS_DENIED));
+              ntstatus::ACCESS_DENIED);
 }
 
 TEST(SmbServer, NoServerKeepsItWaitingBeyondTheTimeout) {
@@ -89,8 +73,8 @@ TEST(NetIF, WaitsFiveMinutesAfterAFailure) {
     NetIF netif;
     netif.socket().setAddress(peer.address());
     NetBuf message("x");
-    EXPECT_EQ(codeOf([&] { netif.fsm(NetIF::Send, &message); }), NetIF::NOT_WORKING);
-    EXPECT_EQ(codeOf([&] { netif.fsm(NetIF::Connect); }), NetIF::WAITING_TO_RETRY);
+    EXPECT_EQ(failureOf([&] { netif.fsm(NetIF::Send, &message); }), NetIF::NOT_WORKING);
+    EXPECT_EQ(failureOf([&] { netif.fsm(NetIF::Connect); }), NetIF::WAITING_TO_RETRY);
     clock.advance(301s);
     netif.fsm(NetIF::Connect);
     netif.fsm(NetIF::Send, &message);
@@ -104,15 +88,15 @@ TEST(SmbParams, SplitsATreePath) {
     EXPECT_EQ(params.server, "dc1");
     EXPECT_EQ(params.getTreePath(), "\\\\dc1\\IPC$");
     params.setTreePath("\\\\dc1");
-    EXPECT_EQ(codeOf([&] { params.getTreePath(); }), SMB_MISSING_PARAMETER);
-    EXPECT_EQ(codeOf([&] { params.getCredCache(); }), SMB_MISSING_PARAMETER);
+    EXPECT_EQ(failureOf([&] { params.getTreePath(); }), SMB_MISSING_PARAMETER);
+    EXPECT_EQ(failureOf([&] { params.getCredCache(); }), SMB_MISSING_PARAMETER);
 }
 
 TEST(SmbPacket, FollowsNoOffsetOutOfAnAnswer) {
     SmbSearchParams search;
     const auto listing = [&](const char* body) {
         NetBuf answer(smb2Header(0, 1) + hexToBytes(body));
-        return codeOf([&] { Smb2Packet().processQueryDirectory(answer, search); });
+        return failureOf([&] { Smb2Packet().processQueryDirectory(answer, search); });
     };
     EXPECT_EQ(listing("090048000800000000000000aaaaaaaa"), 0);
     EXPECT_EQ(listing("090048000900000000000000aaaaaaaa"), SMB_BAD_LENGTH);
@@ -145,7 +129,7 @@ TEST(FileInfo, KnowsWhichFieldsItHas) {
     basic.unmarshal(std::string(36, '\1'));
     EXPECT_EQ(basic.populated, 0xF8u);
     EXPECT_THROW(basic.chkPopulated(FileInfo::END_OF_FILE), SMBClientException);
-    EXPECT_EQ(codeOf([&] { basic.unmarshal(std::string(35, '\1')); }), SMB_UNEXPECTED_FORM);
+    EXPECT_EQ(failureOf([&] { basic.unmarshal(std::string(35, '\1')); }), SMB_UNEXPECTED_FORM);
 
     FileInfo written(InfoLevel::unixBasic), read(InfoLevel::unixBasic);
     written.mode = 0xA1FF;

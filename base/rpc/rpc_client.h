@@ -1,0 +1,54 @@
+// A DCE/RPC client of one interface. It makes one call at a time.
+//
+// Failures throw RPCException, whose code is a Windows status, or what the transport and the
+// security provider throw. Only after a fault of the server, or a request that was too large, is
+// the client of further use.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/rpc/pdu.h"
+#include "base/rpc/rpc_sec.h"
+#include "base/rpc/rpc_transport.h"
+
+namespace zorv {
+
+class RPCClient {
+public:
+    explicit RPCClient(std::unique_ptr<RPCTransport> transport,
+                       std::unique_ptr<RpcSec> provider = std::make_unique<RpcSec>())
+        : m_transport(std::move(transport)), m_rpcSec(std::move(provider)) {}
+
+    // The interfaces "NETLOGON", "SAMR", "LSARPC", "EPM", "DRSUAPI" and "SPOOLSS", in any case.
+    static bool isKnownEndPoint(std::string_view name);
+    static RpcSyntaxId getEndPoint(std::string_view name);
+
+    // Once, before the first call.
+    void bind(const RpcSyntaxId& interface);
+    void bindEndPoint(std::string_view name) { bind(getEndPoint(name)); }
+
+    // Calls an operation with the arguments in `stub`, and returns the stub of the reply. The
+    // request must fit into one fragment, or INVALID_PARAMETER is thrown and nothing is sent.
+    std::string transaction(uint16_t opnum, std::string_view stub);
+    // The same in two steps.
+    void sendRequest(uint16_t opnum, std::string_view stub);
+    std::string recv();
+
+    AuthType authType() const { return m_rpcSec->authType(); }
+    // Names the transport and the security provider.
+    std::string toString() const;
+
+private:
+    std::string makeRequest(uint16_t opnum, std::string_view stub);
+    std::string defragResponse(std::string firstFragment);
+
+    std::unique_ptr<RPCTransport> m_transport;
+    std::unique_ptr<RpcSec> m_rpcSec;
+    // 0 until the bind is complete.
+    size_t m_maxRequestSize = 0;
+    uint32_t m_callId = 0;
+};
+
+}  // namespace zorv

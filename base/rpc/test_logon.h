@@ -1,0 +1,42 @@
+// For tests: what a client would answer to a service of the joined host, and the host's agent.
+#pragma once
+
+#include "base/domains/joined_domain.h"
+#include "base/gss/ntlm_responses.h"
+#include "base/gss/ntlm_server.h"
+#include "base/kerberos/windows_hashes.h"
+#include "base/locate/startup.h"
+#include "base/rpc/netlogon_types.h"
+#include "base/rpc/sam_service.h"
+
+namespace zorv {
+
+inline const std::string SAMPLE_PASSWORD = "Sample.pass1";
+
+inline void actAsJoinedHost() {
+    startLocating();
+    setJoinedDomain(JoinedDomain{.domain = "CORP.TEST"});
+}
+
+struct ClientLogon {
+    NetworkLogon logon;
+    Shredder sessionKey;
+};
+
+inline ClientLogon clientLogon(const std::string& user,
+                               const std::string& password = SAMPLE_PASSWORD) {
+    const std::string challenge = "8 bytes!";
+    const NtlmV2Response response = genNtlmV2ResponseAndSessKey(
+        ntlmV2Hash(ntHash(Shredder(password)), user, "CORP"), challenge, NtlmNonces::generate(),
+        genTargetInfo({"CORP", "HOST1", "corp.test", "host1.corp.test", "corp.test"}));
+    return {{user, "CORP", challenge, response.ntResponse}, response.sessionBaseKey};
+}
+
+inline SamChgPwdUserParams passwordChange(const std::string& user, const std::string& from,
+                                          const std::string& to) {
+    const Shredder oldHash = ntHash(Shredder(from));
+    return {user, SamPwdBuffer(Shredder(to), oldHash),
+            SamPwdVerifier(ntHash(Shredder(to)).view().substr(0, 14), oldHash)};
+}
+
+}  // namespace zorv
