@@ -160,11 +160,24 @@ TEST_F(ZoneFilters, TakeANisMapFromTheNearestZoneThatHasIt) {
               entry("one", map, "classStore\ndescription: Web\nadminDescription: Web:1::::"));
     startAgent("web");
     const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(1);
+    registerAttributeList(AttrListId::project, [schema] {
+        AttributeList names = *getGenericAttrs();
+        schema->addMapAttributes("SolarisProject", names);
+        return names;
+    });
     EXPECT_EQ(schema->containerName("SolarisProject"), map);
     const auto projects = [&](const char* key, Case match) {
         return namesOf(schema->findByNssKeyValue(key, {}, "SolarisProject", defaultOps, match));
     };
     EXPECT_THAT(projects("web", Case::ignored), ElementsAre("one"));
+    EXPECT_THAT(projects("Web", Case::exact), ElementsAre("one"));
     EXPECT_THAT(projects("web", Case::exact), ElementsAre());
     EXPECT_THAT(projects("*", Case::ignored), ElementsAre());
+
+    const auto byText = [&](const char* value, Case match) {
+        return schema->findByNssKey("description", value, "SolarisProject", defaultOps, match);
+    };
+    EXPECT_EQ(byText("WEB", Case::ignored).getString("cn"), "one");
+    EXPECT_TRUE(byText("WEB", Case::exact).isNull());
+    EXPECT_TRUE(byText("We", Case::exact).isNull());
 }

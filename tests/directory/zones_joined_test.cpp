@@ -255,3 +255,20 @@ TEST_F(Zones, WarnOfMalformedData) {
     EXPECT_THAT(log.text(), HasSubstr("Bad attribute keywords value parentLink:S-1-x"));
     applyLdif(deletion("CN=octal" + users) + deletion("CN=nowhere" + users));
 }
+
+TEST_F(Zones, AreWrittenWithTheCallersOwnRights) {
+    startAgent();
+    ADBinding admin({.domain = "corp.test"}, "Administrator", Shredder(getenv("DOMAIN_PASSWORD")));
+    ObjectHelper& groups = *helperForCategory("Group");
+    const ADObject group = dcBinding()->fetch("CN=Domain Guests,CN=Users,DC=corp,DC=test",
+                                              *getAttributesForCategory("Group"), defaultOps);
+    group[PN::ZORV_UNIXNAME] = "guests";
+    group[PN::ZORV_GID] = 20010;
+    EXPECT_THROW(groups.addExtendedObject(group, *dcBinding()), LDAPException);
+    groups.addExtendedObject(group, admin);
+    group[PN::ZORV_GID] = 20011;
+    groups.updateExtendedObject(group, admin);
+    EXPECT_THAT(groups.getZORVData(group, admin)["keywords"], testing::Contains("gid:20011"));
+    groups.removeExtendedObject(group, admin);
+    EXPECT_TRUE(groups.getZORVData(group, admin).isNull());
+}
