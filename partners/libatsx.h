@@ -5,13 +5,18 @@
 #include <cstddef>
 #include <cstdint>
 
-// The library knows more types. These are the ones that the log can write as well.
+// The library knows more types, which nobody can pass here.
 enum class AuditTrailParamType : uint32_t {
+    UINT16 = 1,
     UINT32 = 2,
     UINT64 = 3,
+    INT16 = 4,
     INT32 = 5,
     INT64 = 6,
+    FLOAT = 7,
     UTF8STRING = 8,
+    BYTE = 10,
+    WCHAR = 11,
     EPOCHTIME = 12,
 };
 
@@ -23,7 +28,8 @@ struct AtapiTime {
 
 struct AtapiParam {
     AuditTrailParamType type;
-    // The number, the AtapiTime, or the text with its terminator.
+    // The number (32 bits at least, a FLOAT as a double), the AtapiTime, or the text with its
+    // terminator.
     const void* value;
 };
 

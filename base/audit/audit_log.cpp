@@ -59,6 +59,11 @@ int SetAuditTrailEvent_Syslog(const AuditTrailEvent& event) {
             event.id, known->paramCount, event.parameters.size());
         return AUDIT_TRAIL_WRONG_PARAMETERS;
     }
+    for (const AuditTrailParam& parameter : event.parameters) {
+        if (isForTheLog(parameter)) continue;
+        LOG(logger, DEBUG, "Parameter type %d not supported", static_cast<int>(typeOf(parameter)));
+        return AUDIT_TRAIL_UNSUPPORTED_TYPE;
+    }
 
     if (!trail.isLevelEnabled(Logger::INFO)) return AUDIT_TRAIL_OK;
     const std::string line = VS(

@@ -37,10 +37,11 @@ enum AuditTrailResult : int {
     AUDIT_TRAIL_NO_LIBRARY = 1,
     // Product, category or user is empty.
     AUDIT_TRAIL_INCOMPLETE = 2,
-    // These three come from the log only; the audit product gets the event all the same.
+    // These four come from the log only; the audit product gets the event all the same.
     AUDIT_TRAIL_UNKNOWN_CATEGORY = 5,
     AUDIT_TRAIL_UNKNOWN_EVENT = 6,
     AUDIT_TRAIL_WRONG_PARAMETERS = 7,
+    AUDIT_TRAIL_UNSUPPORTED_TYPE = 9,
 };
 
 // Records the event wherever the configuration wants it. 0 when all of these have taken it, also

@@ -171,6 +171,16 @@ TEST_F(AuditTrail, TakesTimeAndProcessOfAMonitoredProgram) {
                                        "procid=4711 ppid=1 gid=0 euid=0 cwd=/ cmd=id argc=1 "
                                        "args=-5\n"));
 
+    // The library takes more types than the log.
+    std::ranges::copy(std::vector<AuditTrailParam>{AuditUint16{70000}, AuditInt16{-2},
+                                                   AuditByte{0x1ff}, AuditWideChar{0x20ac}, 1.5},
+                      event.parameters.begin() + 6);
+    const auto refused = record(event);
+    EXPECT_EQ(refused.result, AUDIT_TRAIL_UNSUPPORTED_TYPE);
+    EXPECT_THAT(refused.library,
+                HasSubstr("[type1:70000] [type4:-2] [type10:511] [type11:8364] [float:1.5]"));
+    EXPECT_EQ(refused.log, "");
+
     event.parameters.resize(2);
     EXPECT_EQ(record(event).result, AUDIT_TRAIL_WRONG_PARAMETERS);
 }

@@ -12,10 +12,19 @@ namespace {
 constexpr struct {
     AuditTrailParamType type;
     const char* name;
+    bool isForTheLog;
 } TYPES[] = {
-    {AuditTrailParamType::UINT32, "UINT32"},         {AuditTrailParamType::UINT64, "UINT64"},
-    {AuditTrailParamType::INT32, "INT32"},           {AuditTrailParamType::INT64, "INT64"},
-    {AuditTrailParamType::UTF8STRING, "UTF8STRING"}, {AuditTrailParamType::EPOCHTIME, "EPOCHTIME"},
+    {AuditTrailParamType::UINT32, "UINT32", true},
+    {AuditTrailParamType::UINT64, "UINT64", true},
+    {AuditTrailParamType::INT32, "INT32", true},
+    {AuditTrailParamType::INT64, "INT64", true},
+    {AuditTrailParamType::UTF8STRING, "UTF8STRING", true},
+    {AuditTrailParamType::EPOCHTIME, "EPOCHTIME", true},
+    {AuditTrailParamType::UINT16, "UINT16", false},
+    {AuditTrailParamType::INT16, "INT16", false},
+    {AuditTrailParamType::BYTE, "BYTE", false},
+    {AuditTrailParamType::WCHAR, "WCHAR", false},
+    {AuditTrailParamType::FLOAT, "FLOAT", false},
 };
 static_assert(std::size(TYPES) == std::variant_size_v<AuditTrailParam>);
 
@@ -24,6 +33,10 @@ struct ToText {
     std::string operator()(const AtapiTime& time) const {
         return VS("%ld.%03ld", time.seconds, time.microseconds / 1000);
     }
+    std::string operator()(AuditUint16 number) const { return VS("%u", number.value); }
+    std::string operator()(AuditInt16 number) const { return VS("%d", number.value); }
+    std::string operator()(AuditByte byte) const { return VS("0x%02x", byte.value & 0xff); }
+    std::string operator()(AuditWideChar unit) const { return VS("0x%04x", unit.value); }
     template <class Number>
     std::string operator()(Number number) const {
         return std::to_string(number);
@@ -35,6 +48,8 @@ struct ToText {
 AuditTrailParamType typeOf(const AuditTrailParam& parameter) {
     return TYPES[parameter.index()].type;
 }
+
+bool isForTheLog(const AuditTrailParam& parameter) { return TYPES[parameter.index()].isForTheLog; }
 
 const char* AuditTrailParamTypeName(AuditTrailParamType type) {
     for (const auto& known : TYPES)

@@ -45,6 +45,13 @@ std::ostream& operator<<(std::ostream& out, const AtapiParam& parameter) {
             return out << "i32:" << as(int32_t());
         case AuditTrailParamType::INT64:
             return out << "i64:" << as(int64_t());
+        case AuditTrailParamType::UINT16:
+        case AuditTrailParamType::INT16:
+        case AuditTrailParamType::BYTE:
+        case AuditTrailParamType::WCHAR:
+            return out << "type" << static_cast<int>(parameter.type) << ":" << as(int32_t());
+        case AuditTrailParamType::FLOAT:
+            return out << "float:" << as(double());
         case AuditTrailParamType::UTF8STRING:
             return out << static_cast<const char*>(parameter.value);
         case AuditTrailParamType::EPOCHTIME:
