@@ -58,17 +58,18 @@ void keepLastVersions(krb5_context context, KerberosKeytab& keytab,
         time = entry->vno == newest ? UINT32_MAX
                                     : std::max(time, static_cast<uint32_t>(entry->timestamp));
     }
-    // Versions count from one again after a new join, and the old keys are worthless.
-    if (written.size() > 1 && written.contains(1) && numKeep > 1) {
-        LOG(logger, INFO, "Deleting old keytab entries because key version 1 found");
-        numKeep = 1;
-    }
-    if (numKeep >= written.size()) return;
-    LOG(logger, DEBUG, "Deleting %zu kvno(s)", written.size() - numKeep);
-
     std::vector<std::pair<uint32_t, krb5_kvno>> versions;
     for (const auto& [kvno, time] : written) versions.emplace_back(time, kvno);
     std::sort(versions.rbegin(), versions.rend());
+    // Versions count from one again after a new join, and the keys from before it are worthless.
+    // Version 1 itself stays, since tickets that were issued under it are still good.
+    for (unsigned i = 0; i + 1 < std::min<size_t>(numKeep, versions.size()); ++i) {
+        if (versions[i].second != 1) continue;
+        LOG(logger, INFO, "Deleting old keytab entries because key version 1 found");
+        numKeep = i + 1;
+    }
+    if (numKeep >= versions.size()) return;
+    LOG(logger, DEBUG, "Deleting %zu kvno(s)", versions.size() - numKeep);
     for (unsigned i = 0; i < numKeep; ++i)
         std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
             return entry->vno == versions[i].second;
