@@ -43,7 +43,8 @@ std::vector<fs::path> linksToCopy(const std::string& link, const std::string& co
     std::vector<fs::path> links;
     std::error_code error;
     for (const fs::path& entry : fs::directory_iterator(fs::absolute(link).parent_path()))
-        if (isEditedCopy(fs::read_symlink(entry, error).native()) && GetSymLinkPath(entry) == copy)
+        if (!isOurOwnFile(entry) && isEditedCopy(fs::read_symlink(entry, error).native()) &&
+            GetSymLinkPath(entry) == copy)
             links.push_back(entry);
     return links;
 }
