@@ -1,8 +1,7 @@
 #include "base/domains/agent_context.h"
 
-#include <cstdint>
-
 #include "base/foundation/snapshot.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
@@ -19,10 +18,11 @@ KerberosContext cloneAgentContext() {
 void setAgentContext(KerberosContext context) { original().set(std::move(context)); }
 
 time_t getTOD() {
-    krb5_timestamp now = 0;
-    checkKerberos(krb5_timeofday(cloneAgentContext(), &now), "getting TOD");
-    // The library means its signed time stamps to be read as unsigned ones.
-    return static_cast<uint32_t>(now);
+    krb5_timestamp offset = 0;
+    krb5_int32 microseconds = 0;
+    checkKerberos(krb5_get_time_offsets(cloneAgentContext(), &offset, &microseconds),
+                  "getting TOD");
+    return wallSeconds() + offset;
 }
 
 }  // namespace zorv
