@@ -2,6 +2,7 @@
 
 #include "base/agent/computer_status.h"
 #include "base/agent/global_catalog.h"
+#include "base/agent/machine_password.h"
 #include "base/agent/start.h"
 #include "base/agent/switched_controllers.h"
 #include "base/directory/bindings.h"
@@ -43,6 +44,7 @@ void logFailureOf(const Step& step) {
 
 void renewMachineTicket() {
     try {
+        finishInterruptedChange();
         getInitCreds({.checkStale = true, .force = isReacquireTGTWanted()});
     } catch (const std::exception& e) {
         LOG(logger, DEBUG, "Unable to refresh computer credentials: %s", e.what());

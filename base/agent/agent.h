@@ -16,6 +16,7 @@
 #include "base/agent/flush.h"
 #include "base/agent/internals.h"
 #include "base/agent/load_balancing.h"
+#include "base/agent/machine_password.h"
 #include "base/agent/start.h"
 #include "base/directory/bindings.h"
 #include "base/directory/domain_level.h"
@@ -88,6 +89,7 @@ public:
     ZORV_AGENT_OPERATION(updateInfo2ComputerObject)
 
     // The machine's account and its place in the domain.
+    ZORV_AGENT_OPERATION(changePassword)
     ZORV_AGENT_OPERATION(findComputer)
     ZORV_AGENT_OPERATION(findSite)
     ZORV_AGENT_OPERATION(getInitCreds)
@@ -95,6 +97,7 @@ public:
     ZORV_AGENT_OPERATION(getTOD)
     ZORV_AGENT_OPERATION(isMachineAccountEnabled)
     ZORV_AGENT_OPERATION(isTGTStale)
+    ZORV_AGENT_OPERATION(pwdChangeStatusText)
     ZORV_AGENT_OPERATION(setCredentialCache)
     ZORV_AGENT_OPERATION(setReacquireTGT)
 

@@ -1,6 +1,7 @@
 #include "base/agent/internals.h"
 
 #include "base/directory/bindings.h"
+#include "base/rpc/netlogon_service.h"
 
 namespace zorv {
 
@@ -9,7 +10,11 @@ std::string dumpInternals() {
     for (const auto& [key, binding] : getBindings())
         text += " " + key + "=>" + binding->getServer() + "(" + binding->getDomain() + ") " +
                 (binding->isConnected() ? "connected\n" : "disconnected\n");
-    return text;
+    text += "\nNetlogon Secure Channel\n";
+    const std::optional<NetLogonChannelInfo> channel = GetNetLogonChannelInfo();
+    if (!channel) return text + " none\n";
+    return text + " " + channel->computerName + "=>" + channel->dcDnsName + " authenticated(" +
+           channel->description + ")\n";
 }
 
 }  // namespace zorv

@@ -2,6 +2,7 @@
 
 #include "base/access/startup.h"
 #include "base/accounts/startup.h"
+#include "base/agent/machine_password.h"
 #include "base/agent/start.h"
 #include "base/binding/startup.h"
 #include "base/directory/bindings.h"
@@ -17,6 +18,7 @@
 #include "base/logon/startup.h"
 #include "base/membership/startup.h"
 #include "base/rights/startup.h"
+#include "base/rpc/netlogon_service.h"
 #include "base/schemas/startup.h"
 #include "base/tickets/startup.h"
 #include "base/trusts/startup.h"
@@ -42,13 +44,16 @@ void startLayers() {
     startAccounts();
     startLogon();
     postStartSlot().fill(postStart);
+    changeMachinePasswordSlot().fill(replaceRefusedKeys);
 }
 
 void stopLayers() {
+    ReleaseNetLogonConnection();
     clearZoneHierarchy();
     clearBindings();
     closeCaches();
     forgetInitCreds();
+    forgetPasswordChange();
     setDomainList({});
     setAltUpnMap({});
     ntlmDomainMap().clear();

@@ -1,6 +1,5 @@
 #include "base/agent/own_zone.h"
 
-#include "base/agent/flush.h"
 #include "base/directory/find.h"
 #include "base/directory/own_computer.h"
 #include "base/domains/joined_domain.h"
@@ -40,7 +39,8 @@ std::string loadZoneSetting() {
     return zone;
 }
 
-void followZone(const Guid& guid) {
+// Returns whether that is another zone than before.
+bool followZone(const Guid& guid) {
     const std::string oldZone = requireJoinedDomain()->zone, newZone = guid.toString();
     const ADObject zone = find(guid, getZoneObjectAttributes(), defaultOps);
     if (!isUsable(zone)) {
@@ -55,7 +55,7 @@ void followZone(const Guid& guid) {
     save("zonename", zone.dn());
     const std::string oldSchema = loadSettingWithDefault("schema", "");
     const std::string newSchema = makeSchemaSpec(zone.getString(PN::ZORV_SCHEMA), zone);
-    if (newZone == oldZone && newSchema == oldSchema) return;
+    if (newZone == oldZone && newSchema == oldSchema) return false;
 
     LOG(logger, INFO, "Changing zone from \"%s\"(schema=%s) to \"%s\"(schema=%s)", oldZone.c_str(),
         oldSchema.c_str(), newZone.c_str(), newSchema.c_str());
@@ -64,10 +64,10 @@ void followZone(const Guid& guid) {
     save("schema", newSchema);
     clearZoneHierarchy();
     joinedSchema()->setZoneName(newZone, /*clearContainer=*/true);
-    ScheduleBGAllCacheFlush();
+    return true;
 }
 
-void readOwnComputer() {
+bool readOwnComputer() {
     const ADObject computer = findComputer(nullptr, UseCache::no);
     const SID domainSid = computer.sid().domainSID();
     updateJoinedDomain([&](JoinedDomain& joined) {
@@ -80,6 +80,7 @@ void readOwnComputer() {
     const std::string schema = joinedSchema()->getSchemaName();
     if (schema != NULL_SCHEMA && schema != AUTO_SCHEMA)
         LOG(logger, ERROR, "Zone guid not set in Computer attribute!");
+    return false;
 }
 
 }  // namespace
@@ -95,13 +96,14 @@ std::string loadOwnZone() {
     }
 }
 
-void searchAndStoreGUID() {
+bool searchAndStoreGUID() {
     LOG(logger, DEBUG, "Searching for zone GUID");
     try {
-        readOwnComputer();
+        return readOwnComputer();
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Unable to get our computer or zone GUID: %s", e.what());
         if (isConnectionFailure(e)) throw;
+        return false;
     }
 }
 

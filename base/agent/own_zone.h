@@ -10,8 +10,8 @@ namespace zorv {
 std::string loadOwnZone();
 
 // Records the computer's GUID and the domain's SID. When the directory has the host in another zone
-// than its settings, follows it there and has the caches flushed. Throws only when no controller
-// answers.
-void searchAndStoreGUID();
+// than its settings, follows it there and returns true; the caches must then be flushed. Throws
+// only when no controller answers.
+bool searchAndStoreGUID();
 
 }  // namespace zorv

@@ -6,6 +6,7 @@
 #include "base/agent/computer_status.h"
 #include "base/agent/flush.h"
 #include "base/agent/global_catalog.h"
+#include "base/agent/machine_password.h"
 #include "base/agent/own_zone.h"
 #include "base/directory/bindings.h"
 #include "base/directory/machine_ticket.h"
@@ -110,6 +111,7 @@ void logOnAndFindSite() {
 void connectBindings() {
     const Gate::Pass pass = startGate().tryEnter();
     const BindingPtr dc = dcBinding(), gc = gcBinding();
+    finishInterruptedChange();
     logOnAndFindSite();
     dc->connect();
     if (usesGcShortcut()) connectGcShortcut();
@@ -201,13 +203,14 @@ void postStart() {
     for (const BindingPtr& binding : {dcBinding(), gcBinding()})
         if (!binding->isConnected()) binding->disconnect();
     readForest();
-    if (isDaemon) searchAndStoreGUID();
+    const bool hasChangedZone = isDaemon && searchAndStoreGUID();
     updateLocalAltUPNAndKset();
     setStarted(true);
     LOG(logger, INFO, "===Agent start-up complete===");
 
     loadZoneHierarchyUntilComplete(onZonesLoaded);
     if (!isDaemon) return;
+    if (hasChangedZone) ScheduleBGAllCacheFlush();
     saveHostSid();
     DynamicDnsUpdate();
 }

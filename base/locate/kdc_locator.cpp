@@ -23,6 +23,9 @@ static DCInfoPtr forcedKdcOf(const std::string& domain, bool writable) {
 
 std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service) {
     const std::string domain = lower(realm);
+    if (const std::string only = getForcedKdc(domain);
+        getCacheAccess().forcedKdcOnly && !only.empty())
+        return {{whereToFind(only)}};
     const bool writable = getCacheAccess().locatorMode;
     if (const DCInfoPtr dc = forcedKdcOf(domain, writable)) {
         LOG(logger, DEBUG, "Using forced DC %s", dc->name.c_str());

@@ -11,6 +11,8 @@ namespace zorv {
 struct NetThreadContext {
     // The controller that gives this thread its tickets, by the domain's name in upper case.
     std::map<std::string, std::string> forcedKdcs;
+    // No other controller is asked when that one is down.
+    bool forcedKdcOnly = false;
     // Tickets come from writable controllers only.
     bool locatorMode = false;
 

@@ -5,6 +5,8 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
 #include "base/host/health.h"
+#include "base/locate/discovery.h"
+#include "base/system/random_util.h"
 #include "tests/agent_console/console.h"
 
 namespace zorv::console {
@@ -27,6 +29,7 @@ const Commands commands = {
      }},
     {"age", "", "reconnects the bindings, moves them to the host's site, and shows them",
      [](const Arguments&, std::ostream& out) {
+         refresh();
          ADAgent::ageBindings();
          ADAgent::refreshBindings();
          out << ADAgent::dumpInternals();
@@ -42,6 +45,12 @@ const Commands commands = {
          out << "started: " << boolToString(isStarted()) << '\n'
              << "connected: " << boolToString(ADAgent::isConnected()) << '\n'
              << GetSystemHealthReport();
+         return Answer::ok;
+     }},
+    {"machine-password", "", "gives the computer's account a new random password",
+     [](const Arguments&, std::ostream& out) {
+         ADAgent::changePassword(newPassword(), UseKrbCache::yes);
+         out << ADAgent::pwdChangeStatusText();
          return Answer::ok;
      }},
     {"reload", "", "reads the configuration and the settings again",

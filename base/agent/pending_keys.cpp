@@ -1,0 +1,155 @@
+#include "base/agent/pending_keys.h"
+
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <optional>
+
+#include "base/directory/machine_ticket.h"
+#include "base/domains/agent_context.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/files.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/setting.h"
+#include "base/kerberos/ccache.h"
+#include "base/kerberos/logon.h"
+#include "base/kerberos/machine_credentials.h"
+#include "safe/clock.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.adagent.pwdchange");
+
+// A file's name is these two with the controller's between them.
+constexpr std::string_view PREFIX = "pending.";
+constexpr std::string_view SUFFIX = ".keytab";
+
+// Only the controller can tell the real version of the keys, once it has them.
+constexpr krb5_kvno UNKNOWN_KVNO = 255;
+
+// A request may be held up on its way. Older ones than this are refused for their time stamp.
+constexpr time_t REQUEST_LIFETIME = 10 * 60;
+
+struct PendingKeytab {
+    std::string path;
+    std::string controller;
+};
+
+std::vector<PendingKeytab> listPendingKeytabs() {
+    std::vector<PendingKeytab> found;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(getDataDir(), error)) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with(PREFIX) || !name.substr(PREFIX.size()).ends_with(SUFFIX)) continue;
+        const size_t length = name.size() - PREFIX.size() - SUFFIX.size();
+        found.push_back({entry.path(), unescapeFileName(name.substr(PREFIX.size(), length))});
+    }
+    return found;
+}
+
+void remove(const PendingKeytab& pending) {
+    if (const int error = removeFile(pending.path))
+        LOG_ERRNO(logger, WARN, error, "Cannot remove %s", pending.path.c_str());
+}
+
+// Tries one enctype after the other, since the controller may have chosen another salt for some of
+// the keys. Nothing when it refuses all of them; throws when it could not be asked.
+std::optional<KerberosCreds> logOn(krb5_context context, krb5_principal machine,
+                                   const PendingKeytab& pending) {
+    for (const krb5_enctype enctype : getKrb5EncList("")) {
+        try {
+            return getCredentialWithKeytab(context, machine, pending.path, {enctypeName(enctype)});
+        } catch (const KerberosException& e) {
+            const bool isRefusal = e.rc() == KRB5KDC_ERR_PREAUTH_FAILED ||
+                                   e.rc() == KRB5KDC_ERR_ETYPE_NOSUPP ||
+                                   e.rc() == KRB5KRB_AP_ERR_BAD_INTEGRITY;
+            if (!isRefusal) throw;
+        }
+    }
+    return std::nullopt;
+}
+
+krb5_kvno currentKvno(KerberosContext& context, krb5_principal machine, const krb5_creds& tgt) {
+    MemoryCCache cache(context, machine);
+    cache.store(tgt);
+    return kvnoFromCreds(context, *getServiceTicket(context, cache, machine));
+}
+
+void copyIntoHostKeytab(krb5_context context, const PendingKeytab& pending, krb5_kvno kvno) {
+    const auto keys = readKeytab(context, openKeytab(context, pending.path));
+    SpnList names;
+    for (const KerberosKeytabEntry& key : keys)
+        names.push_back(unparsePrincipal(context, key->principal));
+    KerberosKeytab host(context);
+    auto replaced = entriesOfSpns(context, host, names);
+    std::erase_if(replaced, [&](const KerberosKeytabEntry& entry) { return entry->vno != kvno; });
+    DeleteKeytabEntries(context, host, replaced);
+    for (const KerberosKeytabEntry& key : keys)
+        host.add(key->principal, kvno, key->key.enctype, bytesOf(key->key));
+    host.commit();
+}
+
+bool mayStillArrive(const PendingKeytab& pending) {
+    struct stat status {};
+    return stat(pending.path.c_str(), &status) != 0 ||
+           wallSeconds() - status.st_mtime < REQUEST_LIFETIME;
+}
+
+bool installIfAccepted(const PendingKeytab& pending) {
+    const ControllerPin pin(pending.controller);
+    KerberosContext context = cloneAgentContext();
+    const KerberosPrincipal machine = parsePrincipal(context, requireJoinedDomain()->principal);
+    const bool isTooLate = !mayStillArrive(pending);
+    if (const std::optional<KerberosCreds> tgt = logOn(context, machine, pending)) {
+        copyIntoHostKeytab(context, pending, currentKvno(context, machine, **tgt));
+        getInitCreds({.force = true});
+        LOG(logger, INFO, "Recovered the keys of an unfinished machine password change at %s",
+            pending.controller.c_str());
+        return true;
+    }
+    if (isTooLate) {
+        // Throws unless the controller still has the old password.
+        getMachineCreds(context, machine, std::chrono::hours(1));
+        remove(pending);
+    }
+    return false;
+}
+
+}  // namespace
+
+ControllerPin::ControllerPin(const std::string& controller)
+    : m_controller(joinedDomainName(), controller) {}
+
+krb5_kvno kvnoFromCreds(krb5_context context, const krb5_creds& creds) {
+    KerberosTicket ticket(context);
+    checkKerberos(krb5_decode_ticket(&creds.ticket, ticket.out()), "kvnoFromCreds");
+    return ticket->enc_part.kvno;
+}
+
+void savePendingKeys(krb5_context context, const std::string& controller, std::string_view password,
+                     KeytabAccount account) {
+    account.keytabFile =
+        getDataDir() + std::string(PREFIX) + escapeFileName(controller) + std::string(SUFFIX);
+    account.kvno = UNKNOWN_KVNO;
+    writeKrb5Keytab(context, password, account);
+}
+
+void removePendingKeys() {
+    for (const PendingKeytab& pending : listPendingKeytabs()) remove(pending);
+}
+
+bool installAcceptedKeys() {
+    for (const PendingKeytab& pending : listPendingKeytabs()) {
+        try {
+            if (installIfAccepted(pending)) return true;
+        } catch (const ZORVException& e) {
+            LOG(logger, INFO, "Can't tell yet whether %s has the keys in %s: %s",
+                pending.controller.c_str(), pending.path.c_str(), e.what());
+        }
+    }
+    return false;
+}
+
+}  // namespace zorv
