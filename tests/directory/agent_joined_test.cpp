@@ -1,22 +1,199 @@
+#include <future>
+
 #include "base/agent/agent.h"
+#include "base/agent/cli_agent.h"
+#include "base/dns/test_clock.h"
+#include "base/dns/test_daemon.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/files.h"
+#include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
+#include "base/host/health.h"
 #include "base/users/find.h"
+#include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
 
 namespace zorv {
 namespace {
 
-using Agent = SampleAgentTest;
+using namespace std::chrono_literals;
+
+class Agent : public SampleAgentTest {
+protected:
+    ~Agent() override { stopAgent(); }
+
+    static std::string uidOf(const std::string& name, CacheOps ops = defaultOps) {
+        const ADObject user = findUserByUnixName(name, ops);
+        return isUsable(user) ? user.getString("_Uid") : "none";
+    }
+    static std::string machineTickets() { return readFile("/etc/krb5.ccache"); }
+
+    ShiftedClock m_clock;
+};
 
 TEST_F(Agent, AnswersFromItsCacheUntilAControllerIsUp) {
-    startAgent();
-    ASSERT_TRUE(isStarted());
-    EXPECT_EQ(findUserByUnixName("ann", defaultOps).getString("_Uid"), "10001");
+    startAgent("web");
+    const std::string uid = uidOf("ann");
+    const SID sid = findObject("CORP\\ann", "user", UnixOnly::no, defaultOps).sid();
+    const JoinedDomainPtr before = joinedDomain();
     goOffline();
     restartAgent();
     EXPECT_FALSE(isStarted());
-    EXPECT_EQ(findUserByUnixName("ann", defaultOps).getString("_Uid"), "10001");
+    EXPECT_FALSE(IsSubSystemHealthy(HEALTH_HOST_AUTH));
+    EXPECT_NE(uid, "none");
+    EXPECT_EQ(uidOf("ann"), uid);
+    EXPECT_EQ(findObject("CORP\\ann", "user", UnixOnly::no, defaultOps).sid(), sid);
+    EXPECT_EQ(joinedDomain()->domainSid, sid.domainSID());
+    EXPECT_THROW(uidOf("stranger"), ZORVException);
+
     goOnline();
     EXPECT_TRUE(isStarted());
+    EXPECT_TRUE(IsSystemHealthy());
+    EXPECT_EQ(joinedDomain()->computerGuid, before->computerGuid);
+    EXPECT_TRUE(getZoneHierarchy()->isHierarchical());
+    EXPECT_NE(uidOf("bob"), "none");
+}
+
+TEST_F(Agent, FinishesItsVeryFirstStartLater) {
+    outputOf("rm /var/velmorix/kset.forest /var/velmorix/kset.hostsid");
+    goOffline();
+    startAgent();
+    for (int typed = 0; typed < 20; ++typed)
+        EXPECT_ANY_THROW(findObject(VS("a@typo%d.test", typed), "user", UnixOnly::no, defaultOps));
+    EXPECT_EQ(getBindings().size(), 2u);
+    EXPECT_THROW(updateKrb5ConfWithDomains(), TryAgainException);
+
+    goOnline();
+    EXPECT_TRUE(getZoneHierarchy()->isComplete());
+    EXPECT_TRUE(updateDomainInfoMap());
+    EXPECT_EQ(ntlmDomainMap().getADDomain("corp"), "CORP.TEST");
+    EXPECT_EQ(loadSettingFileOnly("forest"), "CORP.TEST");
+    EXPECT_EQ(SID(loadSettingFileOnly("hostsid")).domainSID(), joinedDomain()->domainSid);
+}
+
+TEST_F(Agent, FollowsItsComputerToAnotherZone) {
+    startAgent();
+    EXPECT_EQ(uidOf("ann"), "10001");
+    stopAgent();
+    outputOf("mkdir /tmp/settings; cp /var/velmorix/kset.* /tmp/settings");
+    joinZone("rfc2307");
+    const std::string zone = loadSettingFileOnly("zone"), schema = loadSettingFileOnly("schema");
+    outputOf("cp /tmp/settings/* /var/velmorix");
+
+    startAgent();
+    EXPECT_EQ(ADAgent::getAgent(false)->getZone(), zone);
+    EXPECT_EQ(loadSettingFileOnly("schema"), schema);
+    EXPECT_EQ(uidOf("ann", cacheOnlyOps), "none");
+    EXPECT_NE(uidOf("ann"), "10001");
+}
+
+TEST_F(Agent, TakesAZoneSettingInItsOldForm) {
+    const std::string zone = loadSettingFileOnly("zone");
+    saveSetting("zone", zone.substr(0, 8) + "-" + zone.substr(8), SettingAccess::open);
+    goOffline();
+    startAgent();
+    EXPECT_EQ(loadSettingFileOnly("zone"), zone);
+}
+
+TEST_F(Agent, ReportsItsStateOnItsComputerObject) {
+    startAgent();
+    EXPECT_TRUE(updateInfo2ComputerObject({.currentDC = "dc9.corp.test"}));
+    const ADObject computer = findComputer(nullptr, UseCache::no);
+    EXPECT_EQ(computer.getString("_CurrentDC"), "dc9.corp.test");
+    EXPECT_EQ(computer.getString("_PreferredSite"), "Default-First-Site-Name");
+    EXPECT_EQ(extractUpTime(" 10:15:01 up 5 days,  3:02,  2 users,  load average: 0.00, 0.01\n"),
+              "5 days,  3:02");
+}
+
+TEST_F(Agent, RenewsItsTicketBeforeAndAfterItExpires) {
+    startAgent();
+    const std::string first = machineTickets();
+    ageBindings();
+    EXPECT_EQ(machineTickets(), first);
+
+    outputOf(
+        "kinit -k -l 1s -c /etc/krb5.ccache 'host1$'; while klist -sc /etc/krb5.ccache; do sleep "
+        "0.2; done");
+    dcBinding()->disconnect();
+    EXPECT_EQ(uidOf("ann"), "10001");
+    EXPECT_NO_THROW(outputOf("klist -sc /etc/krb5.ccache"));
+
+    // The sample domain's tickets last ten hours.
+    const std::string second = machineTickets();
+    m_clock.advance(6h);
+    ageBindings();
+    EXPECT_NE(machineTickets(), second);
+    EXPECT_FALSE(dcBinding()->isConnected()) << "the idle connection is closed";
+    EXPECT_EQ(uidOf("bob"), "10002");
+}
+
+TEST_F(Agent, FlushesOnlyWhatItCanReadAgain) {
+    startAgent();
+    EXPECT_EQ(uidOf("ann"), "10001");
+    // The bindings don't know yet.
+    stopController("DC1");
+    EXPECT_THROW(flushAllCaches(), TryAgainException);
+    ScheduleBGAllCacheFlush();
+    awaitBackgroundWork();
+    EXPECT_EQ(uidOf("ann"), "10001");
+
+    goOnline();
+    m_clock.advance(1min);
+    awaitBackgroundWork();
+    EXPECT_EQ(uidOf("ann", cacheOnlyOps), "none");
+    EXPECT_EQ(uidOf("ann"), "10001");
+}
+
+TEST_F(Agent, EndsALongSearchWhenItShutsDown) {
+    startAgent();
+    auto search = std::async(std::launch::async, [] {
+        dcBinding()->pagedSearch(1, {.filter = "(sn=Number*)", .attributes = {"sn"}}, defaultOps);
+    });
+    while (getActiveSearchCount() == 0) std::this_thread::yield();
+    EXPECT_TRUE(refreshBindings()) << "no binding moves under a search";
+    ADAgent::getAgent(false)->shutdown();
+    EXPECT_THROW(search.get(), SystemException);
+}
+
+// Runs in a process of its own. Exits with 0 when all went well.
+[[noreturn]] void lookUpAsUser() {
+    const CliZone zone{loadSetting("zonename"), loadSetting("zone"), loadSetting("schema")};
+    const std::string cache = "FILE:/tmp/user.ccache";
+    const auto binding = std::make_shared<ADBinding>(ADTarget{.domain = "corp.test"}, cache);
+    binding->connect();
+    CreateCLIAgent(binding, zone, cache);
+    const bool works = isStarted() && joinedDomain()->principal == "Administrator@CORP.TEST" &&
+                       getDomainList()->find("corp.test") &&
+                       findUserByUnixName("bob", defaultOps).getString("_Uid") == "10002";
+    _exit(works ? 0 : 1);
+}
+
+TEST_F(Agent, OfACommandLineProgramLeavesTheDaemonsFilesAlone) {
+    outputOf("echo $DOMAIN_PASSWORD | kinit -c /tmp/user.ccache Administrator");
+    FILE* daemon = popen("$BUILD/tests/agent_console/agent_console >/tmp/daemon.out", "we");
+    fputs("health\n", daemon);
+    fflush(daemon);
+    outputOf("until grep -qs '^ok' /tmp/daemon.out; do sleep 0.05; done");
+    const std::string listing =
+        "find /var/velmorix /etc/krb5.* -type f -printf '%p %T@ %s\\n' | sort";
+    const std::string before = outputOf(listing);
+
+    EXPECT_EXIT(lookUpAsUser(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(outputOf(listing), before);
+    EXPECT_EQ(pclose(daemon), 0);
+}
+
+TEST_F(Agent, IsServedByTheConsole) {
+    const std::string answers = outputOf(
+        "printf '%s\\n' help domains refresh-domains age flush reload health 'age twice' nonsense |"
+        "$BUILD/tests/agent_console/agent_console | grep -E '^(ok|error|not found|connected)|NTLM "
+        "NAME'");
+    EXPECT_THAT(answers,
+                testing::MatchesRegex("ok\n +NTLM NAME += CORP\n(ok\n){5}connected: true\nok\n"
+                                      "error -1 usage: age\nerror -1 unknown command.*"));
+    outputOf("rm /var/velmorix/kset.domain");
+    EXPECT_EQ(outputOf("$BUILD/tests/agent_console/agent_console </dev/null 2>/dev/null; echo $?"),
+              "1\n");
 }
 
 }  // namespace

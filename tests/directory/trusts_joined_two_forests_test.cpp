@@ -1,0 +1,160 @@
+#include <future>
+
+#include "base/agent/agent.h"
+#include "base/binding/test_relay.h"
+#include "base/dns/test_name_server.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/files.h"
+#include "tests/directory/sample_agent.h"
+
+namespace zorv {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Trusts : public SampleAgentTest {
+protected:
+    static void SetUpTestSuite() {
+        inDirectory(R"(sam.modify_ldif("""dn: CN=Partitions,CN=Configuration,DC=corp,DC=test
+changetype: modify
+add: uPNSuffixes
+uPNSuffixes: Near.org
+""")
+import ldb
+from samba.dcerpc import drsblobs
+from samba.ndr import ndr_pack, ndr_unpack
+dn, name = "CN=other.test,CN=System,DC=corp,DC=test", "msDS-TrustForestTrustInfo"
+info = ndr_unpack(drsblobs.ForestTrustInfo, sam.search(dn, ldb.SCOPE_BASE)[0][name][0])
+suffix, added = drsblobs.ForestTrustString(), drsblobs.ForestTrustInfoRecordArmor()
+suffix.string = "far.org"
+added.record.data = suffix
+records = info.records + [added]
+info.count, info.records = len(records), records
+sam.modify(ldb.Message.from_dict(sam, {"dn": dn, name: ndr_pack(info)}, ldb.FLAG_MOD_REPLACE)))");
+    }
+
+    static std::string sambaTool(const std::string& arguments) {
+        return outputOf("$ON_DC1 samba-tool domain trust " + arguments +
+                        " -s /mnt/etc/smb.conf --local-dc-username=Administrator"
+                        " --local-dc-password=$DOMAIN_PASSWORD 2>&1");
+    }
+
+    static std::vector<std::string> domainNames() {
+        std::vector<std::string> names;
+        const DomainListPtr domains = getDomainList();
+        for (const DomainInfo& entry : *domains) names.push_back(entry.name);
+        return names;
+    }
+
+    static void expectBothForests(TrustDirection direction) {
+        static const std::string shown = sambaTool("namespaces other.test");
+        EXPECT_THAT(shown, HasSubstr("DNS[*.far.org]"));
+        ASSERT_THAT(domainNames(), ElementsAre("CORP.TEST", "OTHER.TEST"));
+        const DomainListPtr domains = getDomainList();
+        for (const DomainInfo& entry : *domains) {
+            EXPECT_THAT(shown,
+                        HasSubstr("Netbios[" + entry.ntlmName + "] DNS[" + lower(entry.name) +
+                                  "] SID[" + entry.sid.toMSString() + "]"));
+            EXPECT_EQ(ntlmDomainMap().getADDomain(entry.ntlmName), entry.name);
+            EXPECT_EQ(entry.foreign, entry.name == "OTHER.TEST");
+        }
+        EXPECT_EQ(domains->find("other.test")->trustDirection, direction);
+        EXPECT_EQ(isOutBoundTrust("other.test", false), direction == TrustDirection::outbound);
+        EXPECT_EQ(*getAltUpnMap(),
+                  (AltUpnMap{{"corp.test", {"near.org"}}, {"other.test", {"far.org"}}}));
+    }
+
+    void expectThemEverywhere(TrustDirection direction) {
+        startAgent();
+        expectBothForests(direction);
+        updateKrb5ConfWithDomains();
+        const std::string krb5Conf = readFile("/etc/krb5.conf");
+        EXPECT_THAT(krb5Conf, HasSubstr("kdc = dc3.other.test"));
+        EXPECT_THAT(krb5Conf, HasSubstr("far.org = OTHER.TEST"));
+        EXPECT_THAT(krb5Conf, HasSubstr("near.org = CORP.TEST"));
+
+        // The list from the cache has no suffixes of its own.
+        restartAgent();
+        updateAltUPNSuffixList();
+        expectBothForests(direction);
+
+        goOffline();
+        restartAgent();
+        expectBothForests(direction);
+        EXPECT_THROW(updateDomainInfoMap(), TryAgainException);
+    }
+};
+
+TEST_F(Trusts, BothWaysAreKnownAlsoWithoutControllers) {
+    expectThemEverywhere(TrustDirection::twoWay);
+}
+
+TEST_F(Trusts, OneWayAreKnownAlsoWithoutControllers) {
+    makeTrustOneWay();
+    expectThemEverywhere(TrustDirection::outbound);
+}
+
+TEST_F(Trusts, FollowTheConfiguration) {
+    startAgent();
+    const auto refreshedWith = [](const std::string& line) {
+        configure(line);
+        EXPECT_TRUE(updateDomainInfoMap()) << line;
+        return domainNames();
+    };
+    EXPECT_EQ(refreshedWith("quorad.one-way.x-forest.trust.force: Other.test").size(), 2u);
+    EXPECT_TRUE(isOutBoundTrust("other.test", false));
+    for (const std::string key : {"skip.unused.outbound.trusts", "ldap.trust.local.domain.only"}) {
+        EXPECT_THAT(refreshedWith("quorad." + key + ": true"), ElementsAre("CORP.TEST"));
+        EXPECT_EQ(refreshedWith("quorad." + key + ": false").size(), 2u);
+    }
+    EXPECT_THAT(refreshedWith("quorad.ldap.trust.enabled: false"), ElementsAre("CORP.TEST"));
+    EXPECT_THAT(refreshedWith("quorad.ldap.trust.enabled: true\nquorad.excluded.domains: other.*"),
+                ElementsAre("CORP.TEST"));
+    EXPECT_EQ(isAltUpnSuffix("far.org"), 0);
+}
+
+TEST_F(Trusts, ThatCannotBeReachedStayInTheList) {
+    configure("pam.ntlm.auth.domains: mit.test");
+    startAgent();
+    // A domain that only the other forest tells of.
+    std::vector<DomainInfo> entries = getDomainList()->entries();
+    entries.push_back({.dn = "DC=eu,DC=other,DC=test", .name = "EU.OTHER.TEST", .foreign = true});
+    setDomainList(DomainList(entries));
+    stopController("DC3");
+    EXPECT_THROW(updateDomainInfoMap(), TryAgainException);
+    EXPECT_EQ(domainNames().size(), 3u);
+
+    const std::string realm = "CN=mit.test,CN=System,DC=corp,DC=test";
+    inDirectory("sam.add({'dn': '" + realm +
+                "', 'objectClass': 'trustedDomain', 'trustType': '3', 'trustDirection': '2', "
+                "'trustAttributes': '1'}, ['relax:0'])");
+    flushAllCaches();
+    EXPECT_FALSE(updateDomainInfoMap());
+    EXPECT_THAT(domainNames(), ElementsAre("CORP.TEST", "MIT.TEST", "OTHER.TEST", "EU.OTHER.TEST"));
+    EXPECT_TRUE(hasPlaceholderSid("mit.test"));
+    EXPECT_EQ(isAltUpnSuffix("far.org"), ALTUPN_TRUSTED_FOREST);
+
+    inDirectory("sam.delete('" + realm + "')");
+    goOnline();
+    flushAllCaches();
+    EXPECT_TRUE(updateDomainInfoMap());
+    expectBothForests(TrustDirection::twoWay);
+}
+
+TEST_F(Trusts, AreNoLongerAskedWhenTheAgentShutsDown) {
+    startAgent();
+    // The other forest's global catalog accepts the connection and then says nothing.
+    const PacketFilter silence("tcp sport 3268 ip saddr 10.77.4.1 tcp flags & psh != 0 drop");
+    Relay controller("10.77.4.1");
+    auto refresh = std::async(std::launch::async, updateDomainInfoMap);
+    outputOf("until ss -Htn state established dst 10.77.4.1:3268 | grep -q .; do sleep 0.02; done");
+    ADAgent::getAgent(false)->shutdown();
+    EXPECT_THAT([&] { refresh.get(); },
+                testing::ThrowsMessage<TryAgainException>(HasSubstr("shutting down")));
+    EXPECT_EQ(controller.takeTraffic(), "") << "the refresh has gone on to the next server";
+    expectBothForests(TrustDirection::twoWay);
+}
+
+}  // namespace
+}  // namespace zorv
