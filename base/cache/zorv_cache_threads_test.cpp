@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sanitizer/lsan_interface.h>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
@@ -274,6 +275,10 @@ TEST_F(Cache, KeepsWhatItHadWhenRestartedOnAFullDisk) {
     m_cache.sync();
     fillDisk();
     for (int number = 50; number < 3000; ++number) m_cache.store(user(number, 1));
+#ifdef __SANITIZE_ADDRESS__
+    // Berkeley DB loses one small block when it finds no room to start its recovery.
+    const __lsan::ScopedDisabler libraryLeak;
+#endif
     restart();
     EXPECT_GE(expectIndexAgrees(3000), 100u);
 }
