@@ -95,6 +95,7 @@ void addUsers2Maps(const ADObjectList& profiles, const sam::LocalAccountAssignme
         if (!withZoneGroups.isAssigned(user, assignments)) {
             LOG(logger, DEBUG, "Found no visible role assigned to managed local user %s",
                 printableOrHex(user.name).c_str());
+            if (assignments.mayBeIncomplete) zone.sparedUsers.insert(user.name);
         } else if (!isUsableRecord(user, "user", zone.complete)) {
             zone.sparedUsers.insert(user.name);
         } else if (superusers.contains(user.name) &&

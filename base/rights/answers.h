@@ -67,6 +67,8 @@ struct LocalAccountAssignments {
     // As decimal text.
     std::set<std::string> uids;
     bool allUsers = false;
+    // The load has left out a malformed role or assignment, so further accounts may have a role.
+    bool mayBeIncomplete = false;
 
     friend bool operator==(const LocalAccountAssignments&,
                            const LocalAccountAssignments&) = default;

@@ -101,14 +101,14 @@ private:
     std::map<std::string, std::string, StringCaseLessThan> m_sidsByName;
 };
 
-// Empty when the scope is no computer role, or a malformed one.
-std::string groupOfScope(const ADObject& scope) {
+// Empty when the scope is no computer role; nothing when it is malformed.
+std::optional<std::string> groupOfScope(const ADObject& scope) {
     try {
         return readComputerRole(scope.getString(PN::AD_MSDS_AZAPPLICATIONDATA)).group;
     } catch (const BadDataException& e) {
         LOG(logger, WARN, "Unable to load computer role '%s' due to parse error: %s",
             scope.dn().c_str(), e.what());
-        return {};
+        return std::nullopt;
     }
 }
 
@@ -154,7 +154,7 @@ ADObject initMarkerObject() {
     return marker;
 }
 
-void loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const ADObject& computer,
+bool loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const ADObject& computer,
                             const StoreSource& source, CacheOps lookupFlags) {
     const SidSet groups = currentGroupsOf(computer, lookupFlags);
     const GroupMatcher matcher(computer, groups, lookupFlags);
@@ -163,9 +163,12 @@ void loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const AD
         matcher.algorithm(), filter.size(), filter.c_str());
 
     SidSet roleGroups;
+    bool allAreSound = true;
     for (ZoneStore& zone : stores) {
         const auto addIfMember = [&](const ADObject& scope) {
-            const std::string group = groupOfScope(scope);
+            const auto record = groupOfScope(scope);
+            allAreSound &= record.has_value();
+            const std::string group = record.value_or("");
             const std::string name = scope.getString(PN::AD_MSDS_AZSCOPENAME);
             const auto sid = group.empty() || name.empty() ? std::nullopt : matcher.match(group);
             if (!sid) return;
@@ -181,6 +184,7 @@ void loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const AD
     }
     marker[PN::ZORV_GROUPSIDLIST] = ADAttribute::Values(roleGroups.begin(), roleGroups.end());
     marker[PN::ZORV_COMPUTERGROUPSSIDLIST] = ADAttribute::Values(groups.begin(), groups.end());
+    return allAreSound;
 }
 
 bool computerRolesRequireUpdate(const ADObject& computer, const ADObject& marker,

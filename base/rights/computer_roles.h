@@ -20,8 +20,9 @@ ADObject cachedMarkerObject();
 ADObject initMarkerObject();
 
 // Adds the computer roles of `computer` to the scope names of the stores, and their groups to the
-// marker. Throws when the computer's groups or the roles can't be read.
-void loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const ADObject& computer,
+// marker. Returns false when it has left out a malformed role. Throws when the computer's groups or
+// the roles can't be read.
+bool loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const ADObject& computer,
                             const StoreSource& source, CacheOps lookupFlags);
 
 // Whether the computer's groups, or a group that gave it a role, have changed since the build that

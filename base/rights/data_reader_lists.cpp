@@ -112,6 +112,7 @@ Assignments XRDataReader::getAssignments(Roles roles) {
 LocalAccountAssignments XRDataReader::getAssignmentsForLocal(Roles roles) {
     Sqlite::Statement query = selectPrincipals(*m_cache, conditionFor(roles));
     LocalAccountAssignments found = readLocalPrincipals(query);
+    found.mayBeIncomplete = m_cache->getData(XR_CACHE_SKIPPED_KEY).has_value();
     for (const auto& group : found.groups)
         LOG(logger, DEBUG, "Local group %s has visible role assigned", group.c_str());
     for (const auto& uid : found.uids)

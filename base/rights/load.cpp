@@ -145,12 +145,15 @@ private:
         const std::string cachedTimes =
             m_lastMarker.isNull() ? "" : m_lastMarker.getString(STORE_TIMES_ATTRIBUTE);
         const StoreSource source(timesFromText(cachedTimes), m_fromAD);
-        if (m_style == ZoneStyle::hierarchical)
+        const bool allComputerRoles =
+            m_style == ZoneStyle::classic ||
             loadComputerRolesScope(m_stores, marker, m_computer, source, lookupFlags());
 
         SamLoader loader(cache, m_style, source, lookupFlags());
         for (const ZoneStore& zone : m_stores) loader.loadStore(zone);
         loader.loadLocalAccounts();
+        if (loader.hasSkippedObjects() || !allComputerRoles)
+            cache.setData(XR_CACHE_SKIPPED_KEY, "1");
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
     }
 

@@ -110,6 +110,7 @@ void SamLoader::loadAssignments(const ADObject& scope, CacheOps ops) {
 
 void SamLoader::addAssignment(ADObject& object, const std::string& computerRole, CacheOps ops) {
     const auto record = readAssignmentOrWarn(object, m_style);
+    m_skipped |= !record;
     if (!record) return;
     const std::string& type = record->principalType;
     const char* members = isEverybody(type) ? ""
@@ -150,7 +151,9 @@ std::vector<int64_t> SamLoader::rolesOf(const ADObject& assignment) const {
 
 void SamLoader::assignToLocalMembers(const ADObject& object, const Assignment& assignment) {
     const std::string& type = assignment.record.principalType;
-    for (const std::string& name : localNamesOf(object, type)) {
+    const std::vector<std::string> names = localNamesOf(object, type);
+    m_skipped |= names.size() != object[PN::AD_DISPLAYNAME].size();
+    for (const std::string& name : names) {
         if (type == PrincipalType::LOCAL_GROUP) {
             if (isDirectoryGroupName(name)) {
                 LOG(logger, DEBUG,

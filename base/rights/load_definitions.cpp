@@ -163,6 +163,7 @@ void SamLoader::loadRoles(const ZoneStore& zone) {
 
 void SamLoader::addRole(ADObject& task, const std::string& cn, CacheOps ops) {
     const auto record = readRoleOrWarn(task, cn, m_style);
+    m_skipped |= !record;
     if (!record) return;
     const std::string name = cn.substr(ROLE_PREFIX.size());
     const ADObject environment = environmentOf(task, ops);

@@ -26,6 +26,9 @@ public:
     // After the last store: the members of the assigned local groups, and the local users.
     void loadLocalAccounts();
 
+    // Whether a role or an assignment was left out as malformed.
+    bool hasSkippedObjects() const { return m_skipped; }
+
 private:
     struct Right {
         bool isCommand;
@@ -84,6 +87,7 @@ private:
 
     std::set<std::string> m_localGroups;
     int m_commandSequence = 0;
+    bool m_skipped = false;
 };
 
 }  // namespace zorv::sam

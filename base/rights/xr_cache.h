@@ -15,6 +15,8 @@ inline constexpr char XR_CACHE_PATH[] = "/var/velmorix/xr.cache";
 inline constexpr mode_t XR_CACHE_MODE = 0600;
 // In the names of files that are to become the cache.
 inline constexpr std::string_view XR_CACHE_BUILD_MARK = ".new";
+// Under this key of `XRCache::getData` a build says that it has left out roles or assignments.
+inline constexpr std::string_view XR_CACHE_SKIPPED_KEY = "skipped_objects";
 
 // An open cache file, for one thread at a time. All failures are a Sqlite::DBException.
 class XRCache final {

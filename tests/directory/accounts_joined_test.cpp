@@ -153,6 +153,15 @@ TEST_F(Accounts, AreNotRemovedOnIncompleteData) {
     EXPECT_THAT(readFile(PASSWD_PATH),
                 testing::AllOf(Not(HasSubstr("own:")), HasSubstr("\napp:"), HasSubstr("\nbatch:")));
     EXPECT_EQ(readFile(GROUP_PATH), "root:x:0:\nops:x:700:batch,own\n");
+
+    // So does a user whose role is malformed, until the role is really gone.
+    for (const std::string record : {"sysrights=8|timebox=00", "visible=false"}) {
+        editZones("replace(defined('role-listed'), 'msDS-AzApplicationData', '" + record +
+                  "'); touch('web')");
+        EXPECT_EQ(sam::loadSamAndReload(), sam::LoadResult::installed);
+        EXPECT_EQ(readFile(PASSWD_PATH).find("\napp:") == std::string::npos,
+                  record == "visible=false");
+    }
 }
 
 }  // namespace
