@@ -42,6 +42,7 @@ Shredder readWiped(const std::string& path) {
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
     std::vector<std::string_view> pieces;
+    pieces.reserve(std::ranges::count(text, separator) + 1);
     for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + 1))
         pieces.push_back(text.substr(0, end));
     pieces.push_back(text);
@@ -70,6 +71,7 @@ AccountFileText::AccountFileText(std::string path, size_t fieldCount)
     : m_path(std::move(path)), m_content(std::make_unique<const Shredder>(readWiped(m_path))) {
     std::vector<std::string_view> texts = split(*m_content, '\n');
     if (texts.back().empty()) texts.pop_back();
+    m_lines.reserve(texts.size());
     for (const std::string_view text : texts) {
         AccountLine& line = m_lines.emplace_back(text, split(text, ':'));
         if (line.fields.size() == fieldCount) continue;
