@@ -1,5 +1,8 @@
 // How the time for rewriting the account files grows with the number of accounts: from the zone's
 // profiles and roles to three new files, in which half of the managed users were before.
+#include <sys/mman.h>
+#include <sys/wait.h>
+
 #include <fstream>
 
 #include "base/accounts/lock_set.h"
@@ -65,16 +68,31 @@ private:
     std::string m_shadow = "root:*:1::::::\n";
 };
 
+// Each rewrite has a new process. In a shared one, the smaller would run in the memory that the
+// larger has already got from the system.
+double secondsOfRewrite(int accounts) {
+    static auto* const seconds = static_cast<double*>(
+        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    if (fork() == 0) {
+        Props();
+        ReconfigureLevels({{"logger.destination", "/tmp/accounts.log"}});
+        const Host host(accounts);
+        *seconds = secondsOf([&] { host.rewrite(); }, CLOCK_PROCESS_CPUTIME_ID);
+        _exit(0);
+    }
+    int status = 0;
+    if (wait(&status) < 0 || status != 0) abort();
+    return *seconds;
+}
+
 }  // namespace
 
 int main() {
-    Props();
-    ReconfigureLevels({{"logger.destination", "/tmp/accounts.log"}});
-    const Host half(10'000), whole(20'000);
-    const auto rewriteWhole = [&] { whole.rewrite(); };
-    printf("rewriting 20,000 accounts: %.2f s\n", secondsOf(rewriteWhole));
-    reportRatio("rewriting 20,000 accounts / 10,000",
-                timeRatio(
-                    rewriteWhole, [&] { half.rewrite(); }, 5, CLOCK_PROCESS_CPUTIME_ID),
-                Limit::atMost, 2.5);
+    double half = 1e99, whole = 1e99;
+    for (int round = 0; round < 5; ++round) {
+        half = std::min(half, secondsOfRewrite(10'000));
+        whole = std::min(whole, secondsOfRewrite(20'000));
+    }
+    printf("rewriting 20,000 accounts: %.2f s of processor time\n", whole);
+    reportRatio("rewriting 20,000 accounts / 10,000", whole / half, Limit::atMost, 2.5);
 }
