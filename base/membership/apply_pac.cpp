@@ -47,7 +47,6 @@ uint32_t askController(const PacInfo&) { return ntstatus::UNEXPECTED_NETWORK_ERR
 
 // Returns whether the PAC may be applied.
 bool validatePAC(const ADObject& user, const PacInfo& pac, PacValidation mode) {
-    if (mode == PacValidation::disabled) return true;
     const uint32_t status = askController(pac);
     if (status == ntstatus::SUCCESS) return true;
     if (mode == PacValidation::enabled && !isRefusal(status)) {
@@ -63,14 +62,6 @@ bool validatePAC(const ADObject& user, const PacInfo& pac, PacValidation mode) {
         user.dn().c_str(), winErrorToString(static_cast<int32_t>(status)));
     if (mode == PacValidation::enforced) throwNotValidated();
     return false;
-}
-
-PacValidation validationFor(const PacUpdateOptions& options) {
-    const PacValidation mode = getPacValidationMode();
-    if (mode != PacValidation::disabled)
-        LOG(logger, DEBUG, "PAC Validation Config:%s; SkipValidation(ie ignore config):%d",
-            std::string(pacValidationModeName(mode)).c_str(), options.skipValidation);
-    return options.skipValidation ? PacValidation::disabled : mode;
 }
 
 void writeGroups(const ADObject& user, const PacInfo& pac, const PacUpdateOptions& options,
@@ -161,12 +152,11 @@ bool isPacOf(const ADObject& user, const PacInfo& pac) {
 
 PacResult parsePACInfo(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
                        const PacUpdateOptions& options, CacheOps ops) {
-    const PacValidation mode = validationFor(options);
     const std::optional<PacInfo> pac = verifiedPac(context, ticket);
     if (!pac || pac->accountSid().empty()) {
         LOG(logger, DEBUG, "Got to end of auth data without finding a good PAC for %s",
             user.dn().c_str());
-        if (mode == PacValidation::enforced &&
+        if (!options.skipValidation && getPacValidationMode() == PacValidation::enforced &&
             !hasPlaceholderSid(textOf(ticket.enc_part2->client->realm)))
             throwNotValidated();
         return PacResult::none;
@@ -177,9 +167,20 @@ PacResult parsePACInfo(krb5_context context, const ADObject& user, const krb5_ti
             user.sid().toMSString().c_str());
         return PacResult::otherAccount;
     }
-    if (!validatePAC(user, *pac, mode)) return PacResult::none;
-    updateUserFromPAC(user, *pac, options, PacStore::justUpdate, ops);
-    return PacResult::applied;
+    return validatePACAndUpdateUser(user, *pac, options, ops) ? PacResult::applied
+                                                              : PacResult::none;
+}
+
+bool validatePACAndUpdateUser(const ADObject& user, const PacInfo& pac,
+                              const PacUpdateOptions& options, CacheOps ops) {
+    const PacValidation mode = getPacValidationMode();
+    if (mode != PacValidation::disabled) {
+        LOG(logger, DEBUG, "PAC Validation Config:%s; SkipValidation(ie ignore config):%d",
+            std::string(pacValidationModeName(mode)).c_str(), options.skipValidation);
+        if (!options.skipValidation && !validatePAC(user, pac, mode)) return false;
+    }
+    updateUserFromPAC(user, pac, options, PacStore::justUpdate, ops);
+    return true;
 }
 
 void updateUserFromPAC(const ADObject& user, const PacInfo& pac, const PacUpdateOptions& options,

@@ -41,6 +41,11 @@ enum class PacResult {
 PacResult parsePACInfo(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
                        const PacUpdateOptions& options, CacheOps ops);
 
+// The last step of the above, for a PAC that is known to be signed for this host and to be the
+// user's. Returns false when a controller has refused it, and throws as above.
+bool validatePACAndUpdateUser(const ADObject& user, const PacInfo& pac,
+                              const PacUpdateOptions& options, CacheOps ops);
+
 // Whether the PAC describes the user. An object without a SID is taken at its name.
 bool isPacOf(const ADObject& user, const PacInfo& pac);
 

@@ -13,6 +13,7 @@
 #include "base/kerberos/slots.h"
 #include "base/membership/apply_pac.h"
 #include "base/membership/group_members.h"
+#include "base/membership/group_walk.h"
 #include "base/membership/user_groups.h"
 #include "base/membership/validate.h"
 #include "base/tickets/user_keys.h"
@@ -124,6 +125,12 @@ group("mail", 2, "nina")
         EXPECT_THAT(log.text(), HasSubstr(source.logged));
     }
 
+    // For a user of another domain of the forest, the token lacks our domain-local groups.
+    GroupWalk walk(findUserByName("nina"), defaultOps);
+    walk.add(withAccounts("print(*map(text, values('nina', 'tokenGroupsGlobalAndUniversal')))"));
+    walk.findDomainLocalGroups();
+    EXPECT_THAT(walk.groups(), testing::ElementsAreArray(expected));
+
     KerberosContext context = cloneAgentContext();
     const Logon logon = getCredentialsForPrincipal(context, "nina", SAMPLE_PASSWORD);
     const KerberosTicket ticket = verifyCredentials(context, *logon.creds, "nina");
@@ -170,6 +177,47 @@ TEST_F(Membership, OfAnActiveUserLastsAsLongAsTheTgt) {
     fetchGroups(user, defaultOps);
     EXPECT_EQ(valuesIn(user, "_groupSidList"), tokenGroupsOf("pam"));
     EXPECT_FALSE(user.attributeExists("_MSPAMTGTExpireTime"));
+}
+
+TEST_F(Membership, IsWalkedThroughThirtyTwoLevels) {
+    withAccounts(R"py(
+user("leo", 11006); group("level1", LOCAL, "leo")
+for level in range(2, 34):
+    group(f"level{level}", LOCAL, f"level{level - 1}")
+)py");
+    configure("quorad.use.s4u: false\nquorad.use.tokengroups: false");
+    startAgent();
+    const Texts groups = groupsOf("leo");
+    EXPECT_THAT(groups, Contains(groupNamed("level32").sid().toMSString()));
+    EXPECT_THAT(groups, Not(Contains(groupNamed("level33").sid().toMSString())));
+}
+
+TEST_F(Membership, LeavesOutTheUsersFormerSids) {
+    startAgent();
+    const ADObject ann = findUserByName("ann");
+    const std::string admins = groupNamed("admins").sid().toMSString();
+    ann["sIDHistory"] = SID(admins).binary();
+    clock.advance(61s);
+    fetchGroups(ann, defaultOps);
+    EXPECT_THAT(
+        valuesIn(cached(ann), "_groupSidList"),
+        testing::AllOf(Contains(groupNamed("staff").sid().toMSString()), Not(Contains(admins))));
+}
+
+TEST_F(Membership, BringsThePasswordTimesOfThePac) {
+    configure("quorad.unknown.password.expire: true");
+    startAgent();
+    const ADObject ann = findUserByName("ann");
+    const std::string lastSet = ann.getString("pwdLastSet");
+    ann["pwdLastSet"] = 1;
+    refreshPwdTimes(ann);
+    EXPECT_EQ(ann.getString("pwdLastSet"), lastSet);
+    EXPECT_NE(cached(ann).getString("_maxPwdAge"), "-1");
+
+    // The KDC gives no ticket for a disabled account.
+    const ADObject disabled = findUserByName("user0009");
+    refreshPwdTimes(disabled);
+    EXPECT_EQ(cached(disabled).getString("_maxPwdAge"), "-1");
 }
 
 TEST_F(Membership, IsValidatedByEachKindOfName) {
