@@ -42,8 +42,13 @@ bool isRefusal(uint32_t status) {
     return status == ntstatus::LOGON_FAILURE || status == ntstatus::INVALID_PARAMETER;
 }
 
-// There is no NETLOGON client yet, so no controller confirms a PAC.
-uint32_t askController(const PacInfo&) { return ntstatus::UNEXPECTED_NETWORK_ERROR; }
+uint32_t askController(const PacInfo& pac) {
+    try {
+        return NetLogonValidatePac(joinedDomainName(), pac.getVerifyPacRequest());
+    } catch (const ZORVException& e) {
+        return ExceptionToWinCode(e);
+    }
+}
 
 // Returns whether the PAC may be applied.
 bool validatePAC(const ADObject& user, const PacInfo& pac, PacValidation mode) {

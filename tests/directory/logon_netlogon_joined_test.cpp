@@ -1,0 +1,109 @@
+// The logons in which a controller is asked over NETLOGON or SAMR.
+
+#include "base/gss/ntlm_responses.h"
+#include "base/kerberos/windows_hashes.h"
+#include "base/logon/prevalidation.h"
+#include "base/logon/rpc_users.h"
+#include "base/logon/service_logon.h"
+#include "base/membership/apply_pac.h"
+#include "base/smb/nt_status.h"
+#include "base/smb/test_smb_server.h"
+#include "base/tickets/s4u.h"
+#include "base/tickets/ticket_pac.h"
+#include "tests/directory/sample_agent.h"
+#include "tests/directory/sample_logon.h"
+
+namespace zorv {
+namespace {
+
+class Netlogon : public SampleAgentTest {
+protected:
+    static void SetUpTestSuite() { awaitSmbServer(); }
+
+    static LogonResult ntlmLogon(const std::string& name, const std::string& account,
+                                 const std::string& password = SAMPLE_PASSWORD) {
+        const std::string challenge = "8 bytes!", noTargetInfo(4, '\0');
+        const Shredder key = ntlmV2Hash(ntHash(Shredder(password)), account, "CORP");
+        const NtlmV2Response response =
+            genNtlmV2ResponseAndSessKey(key, challenge, NtlmNonces::generate(), noTargetInfo);
+        return NetLogonSamLogon(name, challenge, response.ntResponse, 0);
+    }
+};
+
+TEST_F(Netlogon, FindsTheAccountThatAnNtlmLogonWasVerifiedFor) {
+    // eve's account name is the Unix name of another account.
+    withAccounts("user('mallory'); unix_user('eve', 15001, account_sid=sid('mallory'))");
+    startAgent();
+    ASSERT_EQ(findUserByName("eve").getString("sAMAccountName"), "mallory");
+    EXPECT_EQ(ntlmLogon("bob", "bob", "Wrong.pass1").status, ntstatus::WRONG_PASSWORD);
+    EXPECT_EQ(errorCodeOf([] { ntlmLogon("nobody-here", "x"); }),
+              static_cast<int>(ntstatus::NO_SUCH_USER));
+
+    const LogonResult eve = ntlmLogon("eve@corp.test", "eve");
+    ASSERT_EQ(eve.status, ntstatus::SUCCESS);
+    for (const char* domain : {"", "CORP"})
+        EXPECT_EQ(getNTLMUser("eve", domain, eve.validation).sid().toMSString(),
+                  sidOfAccount("eve"));
+    for (const char* other : {"bob", "nobody-here"})
+        EXPECT_EQ(errorCodeOf([&] { getNTLMUser(other, "CORP", eve.validation); }),
+                  result::NOT_FOUND);
+
+    const ADObject bob = getNTLMUser("bob", "CORP", ntlmLogon("bob", "bob").validation);
+    EXPECT_THAT(valuesIn(bob, "_groupSidList"), testing::Contains(sidOfAccount("company")));
+}
+
+TEST_F(Netlogon, APasswordChangedOverSamrStopsWorkingOffline) {
+    withAccounts(
+        "policy('minPwdAge', 0); user('sara', 15002)\n"
+        "change('sara', 'servicePrincipalName', 'preval/sara')");
+    configure("quorad.prevalidate.allow.users: sara");
+    startAgent();
+    updateUserServiceTickets();
+    ASSERT_EQ(logOnOffline("sara"), 0);
+
+    const Shredder password("Changed.pass2"), oldHash = ntHash(Shredder(SAMPLE_PASSWORD));
+    const Shredder newHash = ntHash(password);
+    EXPECT_EQ(SamChangePasswordUser2(
+                  {.user = "sara@corp.test",
+                   .ntNewPassword = SamPwdBuffer(password, oldHash),
+                   .ntVerifier = SamPwdVerifier(newHash.view().substr(0, 14), oldHash)}),
+              ntstatus::SUCCESS);
+    EXPECT_EQ(logOnOffline("sara"), result::SERVICE_TICKET_NOT_CACHED);
+    EXPECT_EQ(logOn("sara", "Changed.pass2"), 0);
+}
+
+TEST_F(Netlogon, ConfirmsPacsAsConfigured) {
+    startAgent();
+    const KerberosContext context = cloneAgentContext();
+    const ADObject ann = findUserByName("ann");
+    const KerberosTicket genuine = getS4U2Self(context, ann), forged = getS4U2Self(context, ann),
+                         withoutPac = getS4U2Self(context, ann);
+    // The server's signature doesn't cover the KDC's, so only a controller can notice this.
+    const krb5_authdata& element = *forged->enc_part2->authorization_data[0];
+    const std::string_view bytes(reinterpret_cast<char*>(element.contents), element.length);
+    element.contents[bytes.find(verifiedPac(context, *forged)->KdcSignature.Signature)] ^= 1;
+    withoutPac->enc_part2->authorization_data[0]->ad_type = 0;
+
+    const auto outcomes = [&](const std::string& mode) {
+        configure("krb5.pac.validation: " + mode);
+        std::string text;
+        for (const krb5_ticket* ticket : {&*genuine, &*forged, &*withoutPac}) {
+            const int code = errorCodeOf([&] {
+                const PacResult outcome = parsePACInfo(context, ann, *ticket, {}, defaultOps);
+                text += outcome == PacResult::applied ? "applied " : "none ";
+            });
+            if (code) text += std::to_string(code) + " ";
+        }
+        return text;
+    };
+    EXPECT_EQ(outcomes("disabled"), "applied applied none ");
+    EXPECT_EQ(outcomes("enabled"), "applied none none ");
+    EXPECT_EQ(outcomes("enforced"), "applied 1042 1042 ");
+    EXPECT_EQ(logOn("ann"), 0);
+    goOffline();
+    EXPECT_EQ(outcomes("enabled"), "applied applied none ");
+    EXPECT_EQ(outcomes("enforced"), "1042 1042 1042 ");
+}
+
+}  // namespace
+}  // namespace zorv
