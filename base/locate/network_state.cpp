@@ -52,7 +52,7 @@ std::string flagsText(const DCInfo& dc) {
     return text;
 }
 
-std::string textOf(const DomainInfo& domain) {
+std::string textOf(const DomainState& domain) {
     return line("dc", domain.dc ? domain.dc->name : "?") +
            line("gc", domain.gc ? domain.gc->name : "?") + line("forest", domain.forest) +
            line("state", domain.dead ? "dead" : "alive") +
@@ -145,7 +145,7 @@ void NetworkState::setSiteMapEntry(std::string_view forest, SiteMapEntry sites) 
 void NetworkState::saveDCs(std::string_view domain, const std::vector<DCInfoPtr>& dcs, bool deep) {
     const std::string key = lower(domain);
     const std::lock_guard hold(m_mutex);
-    DomainInfo& known = m_domainMap[key];
+    DomainState& known = m_domainMap[key];
     known.dead = dcs.empty();
     if (deep) known.swept = monotonicNow();
     // The best one comes first, and shall stay.

@@ -22,7 +22,7 @@ struct SiteMapEntry {
     std::string NextClosestSite{};
 };
 
-struct DomainInfo {
+struct DomainState {
     // The controllers in use; null until one was found.
     DCInfoPtr dc{};
     DCInfoPtr gc{};
@@ -31,7 +31,7 @@ struct DomainInfo {
     bool dead = false;
     Clock::Monotonic swept = monotonicNow();
 };
-using DomainMap = std::map<std::string, DomainInfo, std::less<>>;
+using DomainMap = std::map<std::string, DomainState, std::less<>>;
 
 struct DCStat {
     unsigned successes = 0;
