@@ -24,6 +24,7 @@ void runSmbclient(const std::string& share, const std::string& protection) {
 
 void download(benchmark::State& state) {
     logOnAdministrator();
+    setenv("KRB5CCNAME", ADMINISTRATOR_CACHE.c_str(), 1);
     // With a larger limit smbclient would ask for more at once than the block size that it is
     // given.
     restartDc1("smb2 max read = 65536");

@@ -84,15 +84,21 @@ std::string aes128CcmDecrypt(std::string_view sealed, std::string_view key, std:
     require(sealed.size() >= tagSize, "KCrypt::aes128CcmEncrypt - Bad input length",
             KRB5_BAD_MSIZE);
     const size_t size = sealed.size() - tagSize;
-    std::string tag(sealed.substr(size));
+    std::string text(sealed.substr(0, size));
+    aes128CcmDecryptInPlace(text, std::string(sealed.substr(size)), key, nonce, more);
+    return text;
+}
+
+void aes128CcmDecryptInPlace(std::span<char> text, std::string tag, std::string_view key,
+                             std::string_view nonce, std::string_view more) {
     const Cipher cipher =
-        startCcm(CipherDirection::decrypt, size, key, nonce, tagSize, tag.data(), more);
-    std::string clear(size, '\0');
+        startCcm(CipherDirection::decrypt, text.size(), key, nonce, tag.size(), tag.data(), more);
+    // With a null pointer OpenSSL would not check the tag.
+    unsigned char none = 0;
+    auto* data = text.empty() ? &none : reinterpret_cast<unsigned char*>(text.data());
     int done = 0;
-    require(EVP_CipherUpdate(cipher.get(), outputOf(clear), &done, inputOf(sealed),
-                             static_cast<int>(size)) > 0,
+    require(EVP_CipherUpdate(cipher.get(), data, &done, data, static_cast<int>(text.size())) > 0,
             "KCrypt::aes128CcmEncrypt - Decrypt failed");
-    return clear;
 }
 
 std::string aes128CmacSign(std::string_view bytes, std::string_view key) {

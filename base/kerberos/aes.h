@@ -14,6 +14,9 @@ std::string aes128CcmEncrypt(std::string_view clear, std::string_view key, std::
 // Throws also when the tag is wrong.
 std::string aes128CcmDecrypt(std::string_view sealed, std::string_view key, std::string_view nonce,
                              size_t tagSize, std::string_view more);
+// The same where the text stands, which is of no use after an exception.
+void aes128CcmDecryptInPlace(std::span<char> text, std::string tag, std::string_view key,
+                             std::string_view nonce, std::string_view more);
 
 std::string aes128CmacSign(std::string_view bytes, std::string_view key);
 

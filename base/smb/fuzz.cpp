@@ -73,7 +73,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Smb3Packet smb3;
     try {
         if (Smb3Packet::isEncrypted(message.data())) {
-            Smb3Packet::decryptData("a key of 16 byte", message.data());
+            std::string transformed(message.data());
+            Smb3Packet::decryptData("a key of 16 byte", transformed);
             abort();
         }
         if (Smb2Packet::isSmb2Message(message.data()))

@@ -73,23 +73,22 @@ std::string Smb3Packet::encryptData(std::string_view key, const NetBuf& message)
         .append(sealed, 0, message.length());
 }
 
-std::string Smb3Packet::decryptData(std::string_view key, std::string_view transformed) {
-    NetBuf header(transformed.substr(0, TRANSFORM_HEADER_SIZE));
+std::string_view Smb3Packet::decryptData(std::string_view key, std::span<char> transformed) {
+    NetBuf header(
+        std::string_view(transformed.data(), transformed.size()).substr(0, TRANSFORM_HEADER_SIZE));
     header.getBytes(TRANSFORM_ID.size());
     const std::string_view tag = header.getBytes(TAG_SIZE);
     NetBuf fields(header.getBytes(VOUCHED_FIELDS_SIZE));
     const std::string_view nonce = fields.getBytes(NONCE_FIELD_SIZE).substr(0, NONCE_SIZE);
-    const std::string_view cipherText = transformed.substr(TRANSFORM_HEADER_SIZE);
-    if (fields.getUint32() != cipherText.size())
+    const std::span<char> text = transformed.subspan(TRANSFORM_HEADER_SIZE);
+    if (fields.getUint32() != text.size())
         throw SMBClientException("Bad SMB2 TRANSFORM_HEADER original msg size.", SMB_MALFORMED);
     fields.getUint16();  // Reserved
     if (fields.getUint16() != AES_128_CCM)
         throw SMBClientException("Bad SMB2 enc type.", SMB_MALFORMED);
 
-    std::string sealed;
-    sealed.reserve(cipherText.size() + TAG_SIZE);
-    sealed.append(cipherText).append(tag);
-    return aes128CcmDecrypt(sealed, key, nonce, TAG_SIZE, fields.data());
+    aes128CcmDecryptInPlace(text, std::string(tag), key, nonce, fields.data());
+    return {text.data(), text.size()};
 }
 
 }  // namespace zorv

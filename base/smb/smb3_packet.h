@@ -2,6 +2,8 @@
 // ([MS-SMB2] 2.2.41, 3.1.4).
 #pragma once
 
+#include <span>
+
 #include "base/smb/smb2_packet.h"
 
 namespace zorv {
@@ -14,10 +16,11 @@ public:
 
     // Whether the message begins with a transform header.
     static bool isEncrypted(std::string_view message);
-    // The encrypted message behind its transform header, and the reverse. Decrypting throws
-    // SMBClientException for a malformed header, and KCryptException when anything was changed.
+    // The encrypted message behind its transform header.
     static std::string encryptData(std::string_view key, const NetBuf& message);
-    static std::string decryptData(std::string_view key, std::string_view transformed);
+    // Decrypts such a message where it stands, and returns it without that header. Throws
+    // SMBClientException for a malformed header, and KCryptException when anything was changed.
+    static std::string_view decryptData(std::string_view key, std::span<char> transformed);
 
 private:
     bool isDialectSupported(uint16_t dialect) const override { return dialect == DIALECT_3_00; }

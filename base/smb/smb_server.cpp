@@ -176,7 +176,7 @@ SmbResponse SmbServer::receiveAnswer(const SmbHeader& request) {
     throw SMBClientException("Timed out waiting for a response from CIFS server.", SMB_TIMED_OUT);
 }
 
-SmbResponse SmbServer::recvCommon(std::string_view message, const SmbHeader& request) {
+SmbResponse SmbServer::recvCommon(std::string message, const SmbHeader& request) {
     const bool isEncrypted =
         m_keys && !m_keys->decryptionKey.empty() && Smb3Packet::isEncrypted(message);
     if (m_isEncrypting && !isEncrypted)

@@ -70,7 +70,7 @@ private:
     SmbHeader send(NetBuf request, SmbAddress address);
     SmbResponse receiveAnswer(const SmbHeader& request);
     // Decrypts or verifies a message, and makes sure that it answers the request.
-    SmbResponse recvCommon(std::string_view message, const SmbHeader& request);
+    SmbResponse recvCommon(std::string message, const SmbHeader& request);
     std::string receive(Deadline deadline);
     void checkSignature(SmbResponse& response);
 
