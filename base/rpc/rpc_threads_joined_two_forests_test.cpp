@@ -40,7 +40,8 @@ protected:
         actAsJoinedHost();
         // No call shall end because its own time-out has come first.
         Props().setProperty("ldap.recv.timeout", "120");
-        for (const char* host : {"10.77.0.1", "10.77.2.1", "10.77.4.1"}) awaitSmbServer(host);
+        for (const char* host : {"10.77.0.1", "10.77.2.1"}) awaitSmbServer(host);
+        awaitSmbServer("10.77.4.1", "OTHER");
     }
 };
 

@@ -60,7 +60,7 @@ std::multiset<std::string> list(SMBClient& client, const std::string& directory,
 
 std::string smbclient(const std::string& commands) {
     return outputOf(
-        "LC_ALL=C.UTF-8 smbclient //dc1.corp.test/files -U Administrator%$DOMAIN_PASSWORD "
+        "LC_ALL=C.UTF-8 smbclient //dc1.corp.test/files -U CORP/Administrator%$DOMAIN_PASSWORD "
         "--use-kerberos=off -c '" +
         commands + "' 2>&1");
 }

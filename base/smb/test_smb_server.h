@@ -32,11 +32,11 @@ inline void logOnAdministrator() {
 }
 
 // The first logons after a controller's start can fail although its port is open.
-inline void awaitSmbServer(const std::string& host = "dc1.corp.test") {
-    outputOf(
-        "for try in $(seq 600); do smbclient //" + host +
-        "/IPC$ -U Administrator%$DOMAIN_PASSWORD --use-kerberos=off -c exit >/dev/null 2>&1 && "
-        "exit; sleep 0.1; done; exit 1");
+inline void awaitSmbServer(const std::string& host = "dc1.corp.test",
+                           const std::string& domain = "CORP") {
+    outputOf("for try in $(seq 600); do smbclient //" + host + "/IPC$ -W " + domain +
+             " -U Administrator%$DOMAIN_PASSWORD --use-kerberos=off -c exit >/dev/null 2>&1 && "
+             "exit; sleep 0.1; done; exit 1");
 }
 
 // Starts dc1 anew with the two shares and with `options`, lines for the global section of its
@@ -51,7 +51,10 @@ inline void restartDc1(const std::string& options = "") {
              " sh -c 'grep -q options.conf /mnt/etc/smb.conf || "
              "echo include = /tmp/options.conf >>/mnt/etc/smb.conf'");
     dc1.stop();
-    outputOf(on + " sh -c 'while pkill -x \"smbd|winbindd\"; do sleep 0.02; done'");
+    // Helpers outlive Samba, and the next one trips over the sockets that they leave behind.
+    outputOf(on +
+             " sh -c 'while pkill -x \"smbd|winbindd|samba-dcerpcd|rpcd_.*\"; do sleep 0.02; done; "
+             "rm -rf /run/samba/ncalrpc /run/samba/samba-dcerpcd.pid'");
     dc1.start();
     awaitSmbServer();
 }
