@@ -6,6 +6,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
 #include "base/host/config_scripts.h"
+#include "base/nameservice/population.h"
 #include "base/rights/reload.h"
 
 namespace zorv {
@@ -31,6 +32,7 @@ void emptyCaches() {
         gcCache().flush(ZorvCache::Force::yes);
     }
     sam::DeleteCache(sam::Reload::now, /*reloadFromAD=*/true);
+    ScheduleBGIterationTask(DSObjectType_User);
     ReConfigSystemServices("flush", SpawnMode::start);
     LOG(logger, DEBUG, "force flush all caches finished");
 }

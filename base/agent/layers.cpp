@@ -17,6 +17,7 @@
 #include "base/locate/startup.h"
 #include "base/logon/startup.h"
 #include "base/membership/startup.h"
+#include "base/nameservice/startup.h"
 #include "base/rights/startup.h"
 #include "base/rpc/netlogon_service.h"
 #include "base/schemas/startup.h"
@@ -42,6 +43,7 @@ void startLayers() {
     startRights();
     startAccess();
     startAccounts();
+    startNameService();
     startLogon();
     postStartSlot().fill(postStart);
     changeMachinePasswordSlot().fill(replaceRefusedKeys);

@@ -5,7 +5,9 @@
 
 #include "base/cache/categories.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
+#include "base/schemas/nis_records.h"
 
 namespace zorv {
 
@@ -13,27 +15,51 @@ static LogCategory logger("base.schema.vxq");
 
 namespace {
 
+// An automount entry is in the container of its map.
+void nameMapOfEntry(const ADObject& entry) {
+    entry[PN::ZORV_AUTOMOUNTMAPNAME] = DN::cnFromDn(DN::parent(entry.dn()));
+}
+
 // clang-format off
 constexpr NisMap NIS_MAPS[] = {
-    {AD_NETGROUP_CATEGORY,   ExtType::netgroup,     "$ZorvNetgroupVersion1",     "netgroup",   "_ngrName"},
-    {AD_PROTOCOL_CATEGORY,   ExtType::protocol,     "$ZorvProtocolVersion1",     "protocols",  "_protoName"},
-    {AD_RPC_CATEGORY,        ExtType::rpc,          "$ZorvRpcVersion1",          "rpc",        "_rpcName"},
-    {AD_HOST_CATEGORY,       ExtType::host,         "$ZorvHostVersion1",         "hosts",      "_hostIpaddr"},
-    {AD_ETHER_CATEGORY,      ExtType::ether,        "$ZorvEtherVersion1",        "ethers",     "_etherName"},
-    {AD_NET_CATEGORY,        ExtType::net,          "$ZorvNetVersion1",          "networks",   "_netName"},
-    {AD_ALIAS_CATEGORY,      ExtType::alias,        "$ZorvAliasVersion1",        "aliases",    "_aliasName"},
-    {AD_SERVICE_CATEGORY,    ExtType::service,      "$ZorvServiceVersion1",      "services",   "_serviceName"},
-    {AD_AUUSER_CATEGORY,     ExtType::auUser,       "$ZorvAuUserVersion1",       "audit_user", "_auUserName"},
-    {AD_PROF_ATTR_CATEGORY,  ExtType::profAttr,     "$ZorvProfAttrVersion1",     "prof_attr",  "_profAttrName"},
-    {AD_EXEC_ATTR_CATEGORY,  ExtType::execAttr,     "$ZorvExecAttrVersion1",     "exec_attr",  "_execAttrName"},
-    {AD_AUTH_ATTR_CATEGORY,  ExtType::authAttr,     "$ZorvAuthAttrVersion1",     "auth_attr",  "_authAttrName"},
-    {AD_USER_ATTR_CATEGORY,  ExtType::userAttr,     "$ZorvUserAttrVersion1",     "user_attr",  "_userAttrName"},
-    {AD_BOOTPARAMS_CATEGORY, ExtType::bootparams,   "$ZorvBootparamsVersion1",   "bootparams", "_bootparamsName"},
-    {AD_NETMASK_CATEGORY,    ExtType::netmask,      "$ZorvNetmaskVersion1",      "netmasks",   "_netmaskName"},
-    {AD_PRINTER_CATEGORY,    ExtType::printer,      "$ZorvPrinterVersion1",      "printers",   "_printerName"},
-    {AD_PROJECT_CATEGORY,    ExtType::project,      "$ZorvProjectVersion1",      "project",    "_projectName"},
-    {AD_AUTOMOUNT_CATEGORY,  ExtType::automount,    "$ZorvAutomountVersion1",    "",           "_automountKey"},
-    {AD_AUTO_MAP_CATEGORY,   ExtType::automountMap, "$ZorvAutomountMapVersion1", "",           "_automountMapName"},
+    {AD_NETGROUP_CATEGORY, ExtType::netgroup, "$ZorvNetgroupVersion1", "netgroup",
+     "_ngrName", "netgroup", "netgroup", Case::exact, parseNetgroup},
+    {AD_PROTOCOL_CATEGORY, ExtType::protocol, "$ZorvProtocolVersion1", "protocols",
+     "_protoName", "protocol", "protocol", Case::exact, parseProtocol},
+    {AD_RPC_CATEGORY, ExtType::rpc, "$ZorvRpcVersion1", "rpc",
+     "_rpcName", "rpc", "rpc", Case::exact, parseRpc},
+    {AD_HOST_CATEGORY, ExtType::host, "$ZorvHostVersion1", "hosts",
+     "_hostIpaddr", "host", "host", Case::ignored, parseHost},
+    {AD_ETHER_CATEGORY, ExtType::ether, "$ZorvEtherVersion1", "ethers",
+     "_etherName", "ether", "ether", Case::ignored, parseEther},
+    {AD_NET_CATEGORY, ExtType::net, "$ZorvNetVersion1", "networks",
+     "_netName", "network", "networks", Case::exact, parseNet},
+    {AD_ALIAS_CATEGORY, ExtType::alias, "$ZorvAliasVersion1", "aliases",
+     "_aliasName", "alias", "aliases", Case::ignored, parseAlias},
+    {AD_SERVICE_CATEGORY, ExtType::service, "$ZorvServiceVersion1", "services",
+     "_serviceName", "service", "service", Case::exact, parseService},
+    {AD_AUUSER_CATEGORY, ExtType::auUser, "$ZorvAuUserVersion1", "audit_user",
+     "_auUserName", "audit_user", "audit_user", Case::exact, parseAuUser},
+    {AD_PROF_ATTR_CATEGORY, ExtType::profAttr, "$ZorvProfAttrVersion1", "prof_attr",
+     "_profAttrName", "prof_attr", "prof_attr", Case::exact, parseProfAttr},
+    {AD_EXEC_ATTR_CATEGORY, ExtType::execAttr, "$ZorvExecAttrVersion1", "exec_attr",
+     "_execAttrName", "exec_attr", "exec_attr", Case::exact, parseExecAttr},
+    {AD_AUTH_ATTR_CATEGORY, ExtType::authAttr, "$ZorvAuthAttrVersion1", "auth_attr",
+     "_authAttrName", "auth_attr", "auth_attr", Case::exact, parseAuthAttr},
+    {AD_USER_ATTR_CATEGORY, ExtType::userAttr, "$ZorvUserAttrVersion1", "user_attr",
+     "_userAttrName", "user_attr", "user_attr", Case::exact, parseUserAttr},
+    {AD_BOOTPARAMS_CATEGORY, ExtType::bootparams, "$ZorvBootparamsVersion1", "bootparams",
+     "_bootparamsName", "bootparams", "bootparams", Case::ignored, parseBootparams},
+    {AD_NETMASK_CATEGORY, ExtType::netmask, "$ZorvNetmaskVersion1", "netmasks",
+     "_netmaskName", "netmask", "netmask", Case::exact, parseNetmask},
+    {AD_PRINTER_CATEGORY, ExtType::printer, "$ZorvPrinterVersion1", "printers",
+     "_printerName", "printer", "printer", Case::exact, parsePrinter},
+    {AD_PROJECT_CATEGORY, ExtType::project, "$ZorvProjectVersion1", "project",
+     "_projectName", "project", "project", Case::exact, parseProject},
+    {AD_AUTOMOUNT_CATEGORY, ExtType::automount, "$ZorvAutomountVersion1", "",
+     "_automountKey", "automount", "automount", Case::exact, nameMapOfEntry},
+    {AD_AUTO_MAP_CATEGORY, ExtType::automountMap, "$ZorvAutomountMapVersion1", "",
+     "_automountMapName", "automountMap", "", Case::exact, nullptr},
 };
 // clang-format on
 
@@ -49,6 +75,8 @@ std::map<ExtType, SchemaAttrMap> makeAttributeMaps() {
 
 }  // namespace
 
+std::span<const NisMap> allNisMaps() { return NIS_MAPS; }
+
 const NisMap* findNisMap(std::string_view category) {
     const auto* found = std::ranges::find(NIS_MAPS, category, &NisMap::category);
     return found == std::end(NIS_MAPS) ? nullptr : found;
@@ -62,6 +90,11 @@ const NisMap* findNisMap(ExtType type) {
 const SchemaAttrMap& attributeMapOf(const NisMap& map) {
     static const auto& maps = *new auto(makeAttributeMaps());
     return maps.at(map.type);
+}
+
+bool allowsWildcards(std::string_view category) {
+    return category == AD_NETGROUP_CATEGORY || category == AD_HOST_CATEGORY ||
+           category == AD_ETHER_CATEGORY;
 }
 
 void takeOutKeyFromValue(const ADObject& entry, std::string_view name,

@@ -88,6 +88,7 @@ bool loadNisEntry(const NisMap& map, const ADObject& entry) {
             dnOf(entry).c_str());
         return false;
     }
+    if (map.parse) map.parse(entry);
     if (map.type == ExtType::automountMap && !entry.attributeExists(PN::AD_OU, true))
         entry[PN::AD_OU] = entry.getString(PN::ZORV_AUTOMOUNTMAPNAME);
     if (!entry.attributeExists(PN::AD_DISPLAYNAME, true)) entry[PN::AD_DISPLAYNAME] = map.marker;

@@ -25,11 +25,6 @@ bool hasSeveralValues(const ADObject& entry, std::string_view attribute) {
     return entry.attributeExists(attribute) && entry[attribute].size() > 1;
 }
 
-bool allowsWildcards(std::string_view category) {
-    return category == AD_NETGROUP_CATEGORY || category == AD_HOST_CATEGORY ||
-           category == AD_ETHER_CATEGORY;
-}
-
 // The literal texts between the wildcards of a value; one text when it has no wildcard.
 std::vector<std::string> betweenWildcards(std::string_view value) {
     std::vector<std::string> pieces(1);

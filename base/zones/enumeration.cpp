@@ -12,8 +12,8 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
-#include "base/ldap/errors.h"
 #include "base/locate/thread_context.h"
+#include "base/zones/walk_failures.h"
 #include "base/zones/zone_access.h"
 
 namespace zorv {
@@ -99,11 +99,11 @@ struct Walk {
     }
 };
 
-// Goes on with the schema's next search, or throws the error that is being handled again when no
-// controller could be reached.
+// Goes on with the schema's next search, or throws the error that is being handled again when the walk
+// would be incomplete without this search.
 void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report) {
     dropSearch(level);
-    if (isConnectionFailure(error)) {
+    if (couldNotAsk(error)) {
         LOG(logger, INFO, "%s '%s' -- giving up immediately", report.c_str(), error.what());
         throw;
     }
@@ -133,7 +133,7 @@ ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type) {
     } catch (const NotFoundException&) {
         LOG(logger, INFO, "Skipping orphaned item (%s)", entry.dn().c_str());
     } catch (const ZORVException& error) {
-        if (isConnectionFailure(error)) throw;
+        if (couldNotAsk(error)) throw;
         LOG(logger, DEBUG, "Skipping orphaned/unavailable user (%s)", entry.dn().c_str());
     }
     return nullptr;
@@ -160,7 +160,7 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
         dcCache().store(object);
         return true;
     } catch (const ZORVException& error) {
-        if (isConnectionFailure(error)) throw;
+        if (couldNotAsk(error)) throw;
         return false;
     }
 }
@@ -246,8 +246,6 @@ ADObject ExtSchema::nextItem(SessionLevel& level, DSObjectType type) {
             level.searchIndex = 0;
             return nullptr;
         } catch (const ZORVException& error) {
-            // The search that this ends has not been read to its end either.
-            if (isShuttingDown()) throw;
             skipFailedSearch(level, error,
                              "nextItem(" + getObjectTypeName(type) + ") got exception");
         }

@@ -2,6 +2,7 @@
 
 #include "base/agent/agent.h"
 #include "base/agent/cli_agent.h"
+#include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
 #include "base/domains/ntlm_domain_map.h"
@@ -130,6 +131,7 @@ TEST_F(Agent, RenewsItsTicketBeforeAndAfterItExpires) {
 TEST_F(Agent, FlushesOnlyWhatItCanReadAgain) {
     startAgent();
     EXPECT_EQ(uidOf("ann"), "10001");
+    const Guid eve = findUserByADName("eve").guid();
     // The bindings don't know yet.
     stopController("DC1");
     EXPECT_THROW(flushAllCaches(), TryAgainException);
@@ -140,8 +142,8 @@ TEST_F(Agent, FlushesOnlyWhatItCanReadAgain) {
     goOnline();
     m_clock.advance(1min);
     awaitBackgroundWork();
-    EXPECT_EQ(uidOf("ann", cacheOnlyOps), "none");
-    EXPECT_EQ(uidOf("ann"), "10001");
+    EXPECT_TRUE(dcCache().fetch(eve).isNull());
+    EXPECT_EQ(uidOf("bob", cacheOnlyOps), "10002") << "the zone's users are fetched again";
 }
 
 TEST_F(Agent, EndsALongSearchWhenItShutsDown) {

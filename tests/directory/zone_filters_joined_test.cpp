@@ -160,11 +160,6 @@ TEST_F(ZoneFilters, TakeANisMapFromTheNearestZoneThatHasIt) {
               entry("one", map, "classStore\ndescription: Web\nadminDescription: Web:1::::"));
     startAgent("web");
     const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(1);
-    registerAttributeList(AttrListId::project, [schema] {
-        AttributeList names = *getGenericAttrs();
-        schema->addMapAttributes("SolarisProject", names);
-        return names;
-    });
     EXPECT_EQ(schema->containerName("SolarisProject"), map);
     const auto projects = [&](const char* key, Case match) {
         return namesOf(schema->findByNssKeyValue(key, {}, "SolarisProject", defaultOps, match));

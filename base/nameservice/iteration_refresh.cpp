@@ -1,0 +1,113 @@
+// The job that refreshes an expired list in the background.
+
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/find.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/runqueue.h"
+#include "base/locate/thread_context.h"
+#include "base/membership/batches.h"
+#include "base/nameservice/list_markers.h"
+#include "base/nameservice/population.h"
+#include "base/nameservice/session_data.h"
+#include "base/rights/reload.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory sessionLogger("quorad.session");
+LogCategory logger("quorad.session.populate");
+
+class IterationRefresh final : public RandomDelayQueueAble {
+public:
+    explicit IterationRefresh(DSObjectType type)
+        : m_type(type), m_key(searchMarkerKey(type)), m_id("IterationRefresh:" + m_key) {}
+
+    std::string_view getKey() const override { return m_id; }
+    bool allowDeDup() const override { return true; }
+
+    void run() override {
+        if (!joinedDomain() || isShuttingDown()) return;
+        const MarkerStatus status = checkSearchMarker(m_type);
+        if (status == MarkerStatus::Valid) return;
+        const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
+        LOG(logger, DEBUG, "Background cache population of %s starting...",
+            getObjectTypeName(m_type).c_str());
+        try {
+            if (!fetchList(status)) return;
+            refetchExpired();
+        } catch (const std::exception& error) {
+            LOG(logger, DEBUG, "Background cache population of %s failed: %s", m_key.c_str(),
+                error.what());
+        }
+        LOG(logger, DEBUG, "Background cache population of %s finished", m_key.c_str());
+    }
+
+private:
+    static constexpr std::chrono::seconds RETRY_DELAY{30};
+
+    // Returns whether the list was fetched.
+    bool fetchList(MarkerStatus status) const {
+        if (listingHelper(m_type)) {
+            const bool needsRoles = m_type != DSObjectType_Group && status == MarkerStatus::Expired;
+            return (!needsRoles || reloadRoles()) && populateCache(m_type);
+        }
+        SessionData session;
+        session.startLevel(m_type, 0, CacheOps::store);
+        while (!session.nextItem(m_type).isNull()) throwIfShuttingDown();
+        return true;
+    }
+
+    bool reloadRoles() const {
+        const bool force = Props().getBool(PN::QUORAD_ITERATION_REFRESH_XR_FORCE, true);
+        LOG(logger, DEBUG,
+            "Marker expired: need to force refresh of xr.cache before iteration - %s ...",
+            boolToString(force).c_str());
+        const sam::LoadResult result = sam::loadSamAndReload({.force = force, .wait = false});
+        if (result == sam::LoadResult::failed)
+            throw TryAgainException("The roles cannot be loaded");
+        if (result != sam::LoadResult::busy) return true;
+        LOG(logger, DEBUG,
+            "There are active loaders (opt=1) - Reschedule iteration refresh to run in 30s. ");
+        ScheduleBGIterationTask(m_type, RETRY_DELAY);
+        return false;
+    }
+
+    // An object that has left the zone was not fetched with the list, and leaves the cache here.
+    void refetchExpired() const {
+        LOG(logger, DEBUG, "Background cache refetching user/groups...");
+        const AttrList attributes = getAttributesForCategory(getCategoryForType(m_type));
+        SessionData session;
+        for (ADObject item(nullptr); !(item = session.nextItem(m_type)).isNull();) {
+            throwIfShuttingDown();
+            if (ADObjectHelper::instance().expired(item, defaultOps))
+                find(cacheKey(item), *attributes, defaultOps);
+        }
+    }
+
+    const DSObjectType m_type;
+    const std::string m_key;
+    const std::string m_id;
+};
+
+}  // namespace
+
+bool ScheduleBGIterationTask(DSObjectType type, std::chrono::seconds delay) {
+    const std::shared_ptr<TimeQueue> queue = getTimeQueue("bg-SECOND");
+    if (!queue) return false;
+    const std::string name = getObjectTypeName(type);
+    LOG(logger, DEBUG, "Schedule bg IterationRefresh:%s.", name.c_str());
+    try {
+        const auto job = std::make_shared<IterationRefresh>(type);
+        job->setDelay(monotonicNow() + delay);
+        queue->post(job);
+    } catch (const EndOfFileException&) {
+        // The queue shuts down.
+    } catch (const std::exception& error) {
+        LOG(sessionLogger, ERROR, "Failed to schedule IterationRefresh:%s:%s", name.c_str(),
+            error.what());
+    }
+    return true;
+}
+
+}  // namespace zorv

@@ -1,0 +1,130 @@
+#include "base/nameservice/population.h"
+
+#include "base/cache/no_cache_mode.h"
+#include "base/directory/bindings.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/gate.h"
+#include "base/foundation/logger.h"
+#include "base/locate/thread_context.h"
+#include "base/nameservice/list_markers.h"
+#include "base/nameservice/zone_population.h"
+#include "base/rights/reload.h"
+#include "base/users/unix_object_helper.h"
+#include "base/zones/schema_registry.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory sessionLogger("quorad.session");
+LogCategory logger("quorad.session.populate");
+
+constexpr std::chrono::minutes LONGEST_WAIT{10};
+
+// The pass is null for a background thread that would have to wait.
+Gate::Pass enterPopulation(DSObjectType type) {
+    static auto& users = *new Gate("fetching all users");
+    static auto& groups = *new Gate("fetching all groups");
+    Gate& gate = type == DSObjectType_Group ? groups : users;
+    return getCacheAccess().isBackgroundThread ? gate.tryEnter()
+                                               : gate.enter(Deadline::after(LONGEST_WAIT));
+}
+
+// Loading the roles fetches the members of the groups that have one. Returns false when another
+// load is in the way.
+bool reloadRoles(const char* typeName) {
+    LOG(logger, DEBUG, "Cache Populated Marker does not exist, force to reload xr data!");
+    const sam::LoadResult result = sam::loadSamAndReload({.force = true});
+    if (result == sam::LoadResult::failed) throw TryAgainException("The roles cannot be loaded");
+    if (result != sam::LoadResult::busy) return true;
+    LOG(logger, DEBUG, "populateCache for %s: skipped, as there are active loaders (opt=1).",
+        typeName);
+    return false;
+}
+
+bool fetchUsers(const char* typeName, MarkerStatus status) {
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    if (!zones->isHierarchical())
+        zones->getSchema(JOINED_ZONE_LEVEL)->populateCache(DSObjectType_User, {});
+    else if (status != MarkerStatus::Missing || reloadRoles(typeName))
+        populateCache(*zones);
+    else
+        return false;
+    if (listsPrivateGroups()) cachePrivateGroups();
+    return true;
+}
+
+bool fetchGroups() {
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    if (zones->getSchema(JOINED_ZONE_LEVEL)->getSchemaName() == NULL_SCHEMA) return false;
+    for (const ExtSchemaPtr& schema : zones->schemas())
+        schema->populateCache(DSObjectType_Group, {});
+    if (!listsPrivateGroups()) return true;
+    LOG(logger, DEBUG, "Checking user cache for private groups");
+    if (!checkCache(DSObjectType_User)) return false;
+    cachePrivateGroups();
+    return true;
+}
+
+bool fetchAll(DSObjectType type, const char* typeName, MarkerStatus status) {
+    try {
+        return type == DSObjectType_Group ? fetchGroups() : fetchUsers(typeName, status);
+    } catch (const std::exception& error) {
+        LOG(logger, WARN, "populateCache for %s, failed:: %s", typeName, error.what());
+        return false;
+    }
+}
+
+}  // namespace
+
+bool checkCache(DSObjectType type) {
+    const JoinedDomainPtr joined = joinedDomain();
+    if (!joined || !joined->isDaemon || NoCacheMode::isSet()) return false;
+    const MarkerStatus status = checkSearchMarker(type);
+    if (status == MarkerStatus::Missing) return populateCache(type);
+
+    // A refresh that leaves the marker expired must not start the next one.
+    if (status == MarkerStatus::Expired && !getCacheAccess().backgroundRefresh) {
+        if (!isConnected())
+            LOG_DIAG(sessionLogger,
+                     "System is unhealthy, skip scheduling background refresh for object (%s) ",
+                     getObjectTypeName(type).c_str());
+        else if (!ScheduleBGIterationTask(type))
+            return populateCache(type);
+    }
+    if (!listingHelper(type)) return false;
+    LOG(sessionLogger, DEBUG, "using cached %s index", getObjectTypeName(type).c_str());
+    return true;
+}
+
+bool populateCache(DSObjectType type) {
+    const std::string name = getObjectTypeName(type);
+    LOG(logger, DEBUG, "populateCache for %s", name.c_str());
+    UnixObjectHelper* helper = listingHelper(type);
+    if (!helper) return false;
+    const Gate::Pass pass = enterPopulation(type);
+    if (!pass) {
+        LOG(logger, DEBUG, "populateCache for %s: skipped, as we are in bg thread.", name.c_str());
+        return false;
+    }
+    const MarkerStatus status = checkSearchMarker(type);
+    if (status == MarkerStatus::Valid) {
+        LOG(logger, DEBUG,
+            "populateCache for %s, successfully completed by another cache population.",
+            name.c_str());
+        return true;
+    }
+
+    helper->beginIteration();
+    if (!fetchAll(type, name.c_str(), status) || NoCacheMode::isSet()) {
+        helper->invalidateIteration();
+        return false;
+    }
+    writeSearchMarkerWrapper(type);
+    if (!helper->isIterationComplete()) return false;
+    LOG(logger, DEBUG, "populateCache for %s, successful", name.c_str());
+    return true;
+}
+
+}  // namespace zorv

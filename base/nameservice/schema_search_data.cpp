@@ -1,0 +1,131 @@
+#include "base/nameservice/schema_search_data.h"
+
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/nameservice/find_by_filter.h"
+#include "base/zones/hierarchy.h"
+#include "base/zones/walk_failures.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.pagedsearchdata");
+
+// A schema that refuses every search may never say that it has no more.
+constexpr int MOST_FAILURES_IN_A_ROW = 100;
+
+ADObjectList collect(SchemaLdapPagedSearchData&& search) {
+    ADObjectList all;
+    for (ADObject object(nullptr); !(object = search.nextObject()).isNull();) all.push_back(object);
+    return all;
+}
+
+}  // namespace
+
+SchemaLdapPagedSearchData::SchemaLdapPagedSearchData(ExtSchemaPtr schema, unsigned pageSize,
+                                                     SchemaSearch search, ZoneQuery query)
+    : LdapPagedSearchData2(ADObjectList()),
+      m_schema(std::move(schema)),
+      m_search(std::move(search)),
+      m_query(std::move(query)),
+      m_pageSize(pageSize) {
+    startSearch();
+    LOG(logger, DEBUG, "SchemaLdapPagedSearchData  maxObjectCount %d ",
+        m_query.maxObjects < 1 ? -1 : m_query.maxObjects);
+}
+
+SchemaLdapPagedSearchData::SchemaLdapPagedSearchData(ExtSchemaPtr schema, DSObjectType type,
+                                                     int maxObjects, ADObjectList entries)
+    : LdapPagedSearchData2(std::move(entries)),
+      m_schema(std::move(schema)),
+      m_search{.filter = {}, .objectType = type},
+      m_query{.maxObjects = maxObjects},
+      m_hasMoreSearches(false) {}
+
+void SchemaLdapPagedSearchData::startSearch() {
+    const DSObjectType type = m_search.objectType;
+    const BindingPtr binding = m_schema->getEnumerationBind(m_nextIndex, type);
+    const std::string map =
+        type == DSObjectType_Automount ? automountMapOfBase(m_query.mapName) : "";
+    const std::string base = map.empty() ? m_schema->getEnumerationBase(type, m_nextIndex)
+                                         : m_schema->containerName(AD_AUTOMOUNT_CATEGORY, {}, map);
+    try {
+        restartSearch(m_pageSize, binding,
+                      {.filter = m_search.filter,
+                       .base = base,
+                       .attributes = m_schema->getTypeAttributes(type)},
+                      defaultOps);
+    } catch (const LDAPNoSuchObjectException&) {
+        // A zone without the container has no such objects.
+    }
+    ++m_nextIndex;
+}
+
+bool SchemaLdapPagedSearchData::moveToNextZone() {
+    if (!m_query.walkDepths) return false;
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    const int depth = m_schema->getZoneLevel() + 1;
+    if (depth > zones->getSchemaDepth()) return false;
+    const ExtSchemaPtr& schema = zones->getSchema(depth);
+    m_search = schema->transformSchemaSearchFilter(m_query.keyAttribute, m_query.zoneFilter);
+    m_schema = schema;
+    m_nextIndex = 0;
+    LOG(logger, DEBUG, "nextObject new search at next zone depth: %d", depth);
+    return true;
+}
+
+bool SchemaLdapPagedSearchData::startNextSearch() {
+    for (int failures = 0; m_hasMoreSearches;) {
+        try {
+            startSearch();
+            return true;
+        } catch (const DomainNotFoundException&) {
+            m_hasMoreSearches = moveToNextZone();
+        } catch (const ZORVException& error) {
+            if (couldNotAsk(error) || ++failures == MOST_FAILURES_IN_A_ROW) throw;
+            LOG(logger, WARN, "nextObject got exception '%s' -- moving to next domain",
+                error.what());
+            ++m_nextIndex;
+        }
+    }
+    return false;
+}
+
+ADObject SchemaLdapPagedSearchData::objectOf(const ADObject& entry) {
+    const std::string category = getCategoryForType(m_search.objectType);
+    try {
+        const ADObject object = m_schema->getEnumerationObject(entry, category, defaultOps);
+        if (!isUsable(object) || (isNisMapCategory(category) && isSkippedEntry(object)))
+            return nullptr;
+        return m_search.passesRanges(object) ? object : nullptr;
+    } catch (const ZORVException& error) {
+        if (couldNotAsk(error)) throw;
+        LOG(logger, DEBUG, "Skipping orphan object: %s", error.what());
+        return nullptr;
+    }
+}
+
+ADObject SchemaLdapPagedSearchData::nextObject() {
+    touch();
+    while (m_query.maxObjects < 1 || std::ssize(m_seen) < m_query.maxObjects) {
+        if (m_entry.isNull()) m_entry = LdapPagedSearchData2::nextObject();
+        if (m_entry.isNull()) {
+            if (startNextSearch()) continue;
+            return nullptr;
+        }
+        const ADObject object = objectOf(m_entry);
+        m_entry = nullptr;
+        if (!object.isNull() && m_seen.insert(cacheKey(object)).second) return object;
+    }
+    LOG(logger, DEBUG, "SchemaLdapPagedSearchData object count exceeded");
+    return nullptr;
+}
+
+SchemaLdapSearchData::SchemaLdapSearchData(ExtSchemaPtr schema, SchemaSearch search,
+                                           ZoneQuery query)
+    : LdapPagedSearchData2(
+          collect({std::move(schema), configuredPageSize(), std::move(search), std::move(query)})) {
+}
+
+}  // namespace zorv

@@ -1,0 +1,183 @@
+#include "base/nameservice/unix_groups.h"
+
+#include <algorithm>
+
+#include "base/access/overrides.h"
+#include "base/cache/cached_object_helper.h"
+#include "base/directory/caches.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/ldap/errors.h"
+#include "base/membership/batches.h"
+#include "base/membership/user_groups.h"
+#include "base/nameservice/session_data.h"
+#include "base/object/unix_id.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
+#include "base/users/find.h"
+#include "base/zones/schema_registry.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.objecthelper.user.groups");
+
+using Texts = std::vector<std::string>;
+
+constexpr uint32_t NOBODY_GID = 65534;
+constexpr unsigned DEFAULT_ZONE_GROUP_COUNT = 100;
+
+std::string nameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
+bool isUnixGroup(const ADObject& group) { return isUsable(group) && !nameOf(group).empty(); }
+bool isRequired(const ADObject& group) { return group.getBool(PN::ZORV_REQUIRED, false); }
+bool isOverridden(const ADObject& group) { return group.getBool(PN::ZORV_MEMBERSHIPOVER, false); }
+bool isVersion2Compatible() { return Props().getBool(PN::QUORAD_VERSION2_COMPATIBLE, false); }
+
+bool lists(const ADObject& group, const ADObject& user) {
+    return hasValue(group, PN::ZORV_MEMBERS, nameOf(user));
+}
+
+void sortRequiredFirst(ADObjectList& groups) {
+    std::ranges::stable_sort(groups, lessByUnixName);
+    std::ranges::stable_partition(groups, isRequired);
+}
+
+ADObject groupOf(ExtSchema& schema, const ADObject& extension) {
+    if (!schema.usesExtensionObjects()) return extension;
+    const std::string target = extension.getString(PN::ZORV_MANAGEDBY);
+    return target.empty() ? nullptr : find(target, *getGroupAttributes(), defaultOps);
+}
+
+// Appends the Unix groups with these SIDs. One that a zone knows is not sought in those beyond it.
+void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups) {
+    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    for (const ExtSchemaPtr& schema : zones->schemas()) {
+        LOG(logger, TRACE, "user %s getlist: %s", nameOf(user).c_str(), joinComma(sids).c_str());
+        for (const ADObject& extension :
+             schema->getExtensionObjects(sids, dcBinding(), defaultOps, ExtType::group)) {
+            const ADObject group = groupOf(*schema, extension);
+            if (!isUnixGroup(group)) continue;
+            std::erase_if(sids, [&](const std::string& sid) {
+                return CachedObjectHelper::hasSid(group, SID(sid));
+            });
+            if (isOverridden(group) && !lists(group, user)) continue;
+            LOG(logger, DEBUG, "user %s is member of zone group %s %s at depth %d",
+                nameOf(user).c_str(), nameOf(group).c_str(), group.sid().toMSString().c_str(),
+                schema->getZoneLevel());
+            groups.push_back(group);
+        }
+        if (sids.empty() || isVersion2Compatible()) return;
+    }
+}
+
+ADObjectList zoneGroupsOf(const ADObject& user, ZoneGroupsIteration iteration) {
+    const size_t count = user[PN::ZORV_GROUPSIDLIST].size();
+    LOG(logger, DEBUG, "user %s group list size: %zu", nameOf(user).c_str(), count);
+    if (loadedZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->getSchemaName() == AUTO_SCHEMA)
+        return getUserGroupsByUser(user);
+    const bool zoneIsSmaller =
+        iteration == ZoneGroupsIteration::allowed &&
+        count >= Props().getUInt(PN::QUORAD_ZONE_GROUP_COUNT, DEFAULT_ZONE_GROUP_COUNT);
+    return zoneIsSmaller || isVersion2Compatible() ? getUserGroupsByZone(user)
+                                                   : getUserGroupsByUser(user);
+}
+
+// A group with the primary gid names the primary group, and is in none of the lists.
+void writeGroups(const ADObject& user, uint32_t primaryGid, const ADObjectList& groups) {
+    const Texts written = {PN::ZORV_PRIMARYGROUP, PN::ZORV_REQUIREDGROUPS,
+                           PN::ZORV_REQUIREDGIDS, PN::ZORV_UNIXGROUPS,
+                           PN::ZORV_UNIXGIDS,     PN::ZORV_UNIXMEMBERSHIPACQUIRED};
+    for (const std::string& attribute : written) user[attribute].clear();
+    for (const ADObject& group : groups) {
+        if (getUnixId(group, PN::ZORV_GID) == primaryGid) {
+            user[PN::ZORV_PRIMARYGROUP] = nameOf(group);
+            continue;
+        }
+        const bool required = isRequired(group);
+        user[required ? PN::ZORV_REQUIREDGROUPS : PN::ZORV_UNIXGROUPS] += nameOf(group);
+        user[required ? PN::ZORV_REQUIREDGIDS : PN::ZORV_UNIXGIDS] += group.getString(PN::ZORV_GID);
+    }
+    user[PN::ZORV_UNIXMEMBERSHIPACQUIRED] = wallSeconds();
+    dcCache().storeUpdateAttrs(user, written, ZorvCache::Indexes::keep);
+}
+
+// The primary group, if there is one, and then the groups from the zones.
+ADObjectList allGroupsOf(const ADObject& user, uint32_t primaryGid, ZoneGroupsIteration iteration) {
+    if (!groupsAreKnown(user))
+        throw BaseException("its groups have never been fetched", result::NETWORK_ERROR);
+    ADObjectList groups;
+    if (const ADObject primary = findGroupByGID(primaryGid, PrivateGroups::include);
+        isUnixGroup(primary))
+        groups.push_back(primary);
+    else
+        LOG(logger, INFO, "No primary group with gid %u found for user %s.", primaryGid,
+            nameOf(user).c_str());
+    for (const ADObject& group : zoneGroupsOf(user, iteration))
+        if (group.attributeExists(PN::ZORV_GID, true)) groups.push_back(group);
+    return groups;
+}
+
+}  // namespace
+
+bool refreshUnixGroups(const ADObject& user, ADObjectList* found, ZoneGroupsIteration iteration) {
+    LOG(logger, DEBUG,
+        "Refreshing Unix group membership for user %s, force no zone groups iteration: %s",
+        nameOf(user).c_str(), iteration == ZoneGroupsIteration::refused ? "yes" : "no");
+    try {
+        const uint32_t primaryGid = getUnixId(user, PN::ZORV_GID).value_or(NOBODY_GID);
+        const ADObjectList groups = allGroupsOf(user, primaryGid, iteration);
+        writeGroups(user, primaryGid, groups);
+        if (found) found->insert(found->end(), groups.begin(), groups.end());
+        return true;
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "Unix groups refresh for user %s failed: %s. Using cached groups.",
+            nameOf(user).c_str(), error.what());
+        return false;
+    }
+}
+
+ADObjectList getUserGroupsByUser(const ADObject& user) {
+    const Texts sids = user[PN::ZORV_GROUPSIDLIST].getValues();
+    ADObjectList groups;
+    try {
+        for (const auto batch : inBatches(sids))
+            addGroupsOfBatch(user, {batch.begin(), batch.end()}, groups);
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "getUserGroupsByUser: %s", error.what());
+        if (isConnectionFailure(error))
+            LOG(logger, DEBUG, "AD is unavailable and groups not found in cache.");
+        throw;
+    }
+    for (const ADObject& group : NssGetOverrideGroupsWithMembers())
+        if (lists(group, user)) groups.push_back(group);
+
+    sortRequiredFirst(groups);
+    groups.erase(std::unique(groups.begin(), groups.end(), sameUnixName), groups.end());
+    LOG(logger, DEBUG, "getUserGroupsByUser: %s is a member of %zu zone groups vs %zu AD groups",
+        nameOf(user).c_str(), groups.size(), sids.size());
+    return groups;
+}
+
+ADObjectList getUserGroupsByZone(const ADObject& user) {
+    const Texts sids = user[PN::ZORV_GROUPSIDLIST].getValues();
+    ADObjectList groups;
+    unsigned count = 0;
+    SessionData session;
+    for (ADObject group(nullptr);
+         !(group = session.nextItem(DSObjectType_Group)).isNull() && session.currentGroup(group);
+         ++count)
+        if (isOverridden(group) ? lists(group, user)
+                                : std::ranges::binary_search(sids, group.sid().toMSString()))
+            groups.push_back(group);
+
+    Props().setProperty(PN::QUORAD_ZONE_GROUP_COUNT, std::to_string(count));
+    sortRequiredFirst(groups);
+    LOG(logger, DEBUG,
+        "getUserGroupsByZone: %s is a member of %zu zone groups vs %zu AD groups (%u total zone "
+        "groups)",
+        nameOf(user).c_str(), groups.size(), sids.size(), count);
+    return groups;
+}
+
+}  // namespace zorv
