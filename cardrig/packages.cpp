@@ -36,7 +36,7 @@ std::string queryPackage(const char* format, const char* package) {
 }
 
 std::optional<std::array<int, 3>> numbersOf(const std::string& version) {
-    std::array<int, 3> numbers;
+    std::array<int, 3> numbers{};
     if (sscanf(version.c_str(), "%9d.%9d.%9d", &numbers[0], &numbers[1], &numbers[2]) != 3)
         return std::nullopt;
     return numbers;

@@ -20,7 +20,7 @@ inline constexpr char NULL_SCHEMA[] = "NULL";
 inline constexpr char AUTO_SCHEMA[] = "NULL_AUTO";
 inline constexpr char GENERIC_SCHEMA[] = "VXQ_GENERIC";
 
-// The version is 0 when the specification has none.
+// The version is 0 when the schema's name carries none.
 using SchemaMaker = std::function<ExtSchemaPtr(int version, const std::string& zoneDN, int level)>;
 
 // Takes the place of the maker that the name had before.
