@@ -66,7 +66,8 @@ GicCallbackFn gic_with_password_callback(Shredder password);
 // GSS-API then finds it there, which has to be so: its own contexts don't know our controllers.
 // When the cache's ticket-granting ticket has expired or is gone, the context's callback gets a new
 // one, which replaces all that the cache held. A cache that has vanished is taken for this
-// computer's. Throws KerberosException, and what the callback throws.
+// computer's. Throws KerberosException, what the callback throws, and BaseException
+// PERMISSION_ERROR in place of putting a new ticket-granting ticket into another user's file.
 KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache, krb5_principal service);
 
 // The same for a cache whose path a user may control; see `openCCache`. Returns the cache to give

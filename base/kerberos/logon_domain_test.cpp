@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gssapi/gssapi_krb5.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <string>
@@ -164,6 +165,21 @@ TEST_F(LogonInDomain, RenewsTheTicketGrantingTicketByItself) {
     } catch (const KerberosException& e) {
         EXPECT_EQ(e.rc(), KRB5KDC_ERR_PREAUTH_FAILED);
     }
+}
+
+TEST_F(LogonInDomain, GivesNoNewTicketToWhoeverHasTakenTheCachesName) {
+    const std::string path = "/tmp/krb5cc_0";
+    std::ofstream{path};
+    ASSERT_EQ(chown(path.c_str(), 1000, 1000), 0);
+    context.setGicCallback(gic_with_password_callback(Shredder(PASSWORD)));
+    EXPECT_THROW(openWithServiceTicket(context, "FILE:" + path, ldap, "ann@CORP.TEST"),
+                 BaseException);
+    EXPECT_FALSE(hasValidTgt(context, path));
+
+    ASSERT_EQ(chown(path.c_str(), 0, 0), 0);
+    openWithServiceTicket(context, "FILE:" + path, ldap, "ann@CORP.TEST");
+    EXPECT_TRUE(hasValidTgt(context, path));
+    unlink(path.c_str());
 }
 
 // GSS-API makes a library context of its own, which finds no controller.

@@ -7,6 +7,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/keytab.h"
@@ -59,11 +60,11 @@ TicketAnswer askForTicket(const KerberosContext& context, krb5_ccache cache,
 void replaceContent(krb5_context context, const std::string& cacheName, const krb5_creds& tgt) {
     const KerberosCCacheHolder cache = resolveCCache(context, cacheName);
     if (const auto path = fileOfCCache(context, cache)) {
-        CCacheOwner owner{geteuid(), getegid(), unparsePrincipal(context, tgt.client)};
-        if (struct stat status; lstat(path->c_str(), &status) == 0) {
-            owner.uid = status.st_uid;
-            owner.gid = status.st_gid;
-        }
+        // Anybody can have made the file, and must neither get the ticket nor lose the file.
+        if (struct stat status; lstat(path->c_str(), &status) == 0 && status.st_uid != geteuid())
+            throw BaseException("Cannot renew the tickets in " + *path + ": it is another user's",
+                                result::PERMISSION_ERROR);
+        const CCacheOwner owner{geteuid(), getegid(), unparsePrincipal(context, tgt.client)};
         return storeUserCredentials(context, "FILE:" + *path, owner, tgt);
     }
     MemoryCCache fresh(context, tgt.client);
