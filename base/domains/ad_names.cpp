@@ -40,6 +40,9 @@ ADNames::ADNames(std::string_view name) : m_name(name) {
     for (const auto step : STEPS) {
         try {
             (this->*step)();
+        } catch (const ConfFileException&) {
+            // Without its list of blocked names, nobody knows whether this one is blocked.
+            throw;
         } catch (const ZORVException& e) {
             if (isBlockedName(e)) recordRefusal(e.what());
         }
@@ -119,6 +122,8 @@ void ADNames::add(NameType type, std::string_view name, std::string_view domain)
 bool ADNames::checkDomain(std::string_view domain) {
     try {
         return isKnownDomain(domain, Blocking::refuse);
+    } catch (const ConfFileException&) {
+        throw;
     } catch (const ZORVException& e) {
         if (isBlockedName(e)) recordRefusal(e.what());
         return false;

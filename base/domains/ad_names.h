@@ -47,7 +47,8 @@ struct ADNameForm {
 
 class ADNames final {
 public:
-    // Never throws for a bad or a blocked name, which only has fewer forms. May ask DNS.
+    // Never throws for a bad or a blocked name, which only has fewer forms. May ask DNS. Throws
+    // ConfFileException while the file of a list of blocked or allowed names is refused.
     explicit ADNames(std::string_view name);
 
     const std::string& name() const { return m_name; }

@@ -23,11 +23,11 @@ constexpr char DEFAULT_NTLM_SEPARATORS[] = "+/\\";
 
 bool isRefusedByLists(std::string_view text, const char* excludedKey, const char* includedKey) {
     const std::string name = lower(text);
-    if (listContains(*Props().getValueList(excludedKey), name, Case::ignored)) {
+    if (listContains(*Props().getTrustedValueList(excludedKey), name, Case::ignored)) {
         LOG(logger, DEBUG, "Upn blocked: %s (in black list)", name.c_str());
         return true;
     }
-    const ValueListPtr included = Props().getValueList(includedKey);
+    const ValueListPtr included = Props().getTrustedValueList(includedKey);
     if (included->empty() || listContains(*included, name, Case::ignored)) return false;
     LOG(logger, DEBUG, "Upn blocked: %s (not in white list)", name.c_str());
     return true;

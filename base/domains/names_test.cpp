@@ -92,6 +92,13 @@ TEST_F(Names, HaveTheirFormsInOrder) {
     EXPECT_EQ(ADNames("ann@corp.test").forms().front().type, upn);
 }
 
+TEST_F(Names, AreNotLetThroughWhileAListOfRefusalsIsLost) {
+    configure("quorad.excluded.upn.suffixes: file:/etc/lost.list");
+    EXPECT_THROW(ADNames("a@far.org"), ConfFileException);
+    configure("quorad.included.ntlm.domains: file:/etc/lost.list");
+    EXPECT_THROW(ADNames("OTHER\\a"), ConfFileException);
+}
+
 TEST_F(Names, AreRefusedAsConfigured) {
     const struct {
         const char *configuration, *name;
