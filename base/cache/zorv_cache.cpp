@@ -36,6 +36,12 @@ const SpecialKeys& specialKeys() {
     return keys;
 }
 
+// Anybody can have such a GUID looked up, and a "not found" under it would void the whole file.
+bool isSpecial(const Guid& key) {
+    const SpecialKeys& keys = specialKeys();
+    return key == keys.version || key == keys.encrypted || key == keys.dictionary;
+}
+
 ADObject specialObject(const Guid& guid, const std::string& name) {
     ADObject object(guid.toDN() + ";CN=" + name + ",DC=$");
     object.setAcquired(std::numeric_limits<time_t>::max());
@@ -49,12 +55,6 @@ std::vector<ZorvCache*>& allCaches() {
 }
 
 constinit std::atomic<Clock::Monotonic> nextRepair{};
-
-// Keeps two merges into one cached copy apart.
-Mutex& attrMergeMutex() {
-    static auto& mutex = *new Mutex;
-    return mutex;
-}
 
 bool isEnumerating() {
     return std::ranges::any_of(std::array{AD_USER_CATEGORY, AD_GROUP_CATEGORY}, [](auto category) {
@@ -166,7 +166,7 @@ void ZorvCache::sync() { syncCacheFiles(); }
 void ZorvCache::forEach(const std::function<bool(const Guid&, const ADObject&)>& visit) {
     for (auto record = m_file.next(std::nullopt); record; record = m_file.next(record->first)) {
         const Guid key = Guid::fromRawString(record->first);
-        if (key == specialKeys().version || key == specialKeys().dictionary) continue;
+        if (isSpecial(key)) continue;
         const ADObject object = parse(key, std::move(record->second));
         if (!object.isNull() && !visit(key, object)) return;
     }
@@ -231,7 +231,7 @@ void ZorvCache::store(const ADObject& object) {
         LOG(logger, TRACE, "Cache rejected null guid");
         return;
     }
-    if (!isUsable()) return;
+    if (isSpecial(key) || !isUsable()) return;
     LOG(logger, DEBUG, "Cache store %s : update indexes %s", object.toString().c_str(),
         object.isIndexed() ? "No" : "Yes");
     const Lock hold(objectMutex());
@@ -256,7 +256,7 @@ void ZorvCache::store(const ADObjectList& objects) {
 
 void ZorvCache::update(const ADObject& object) {
     const Guid key = cacheKey(object);
-    if (key.isNull() || !isUsable()) return;
+    if (key.isNull() || isSpecial(key) || !isUsable()) return;
     LOG(logger, TRACE, "ZorvCache::update: %s %s", m_file.path().c_str(),
         object.toString().c_str());
     const Lock hold(objectMutex());
@@ -271,8 +271,7 @@ void ZorvCache::update(const ADObject& object) {
 
 void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
                                  Indexes indexes) {
-    const Lock merging(attrMergeMutex());
-    // No newer copy may be stored between reading and writing this one.
+    // No other thread may store or merge between the reading and the writing of the copy.
     const Lock hold(objectMutex());
     const ADObject copy = fetch(cacheKey(object));
     LOG(logger, DEBUG, "storeUpdateAttrs %s cache %s", copy.isNull() ? "not in" : "in",
@@ -292,6 +291,7 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
 void ZorvCache::flush(const ADObject& object) {
     if (object.isNull() || !isUsable()) return;
     const Guid key = cacheKey(object);
+    if (isSpecial(key)) return;
     LOG(logger, TRACE, "Cache (s)object flushed %s, %s", key.toString().c_str(),
         object.getString(PN::ZORV_DN).c_str());
     const Lock hold(objectMutex());

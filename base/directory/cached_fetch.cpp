@@ -2,6 +2,8 @@
 
 #include <ldap.h>
 
+#include <algorithm>
+
 #include "base/cache/cached_object_helper.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/directory/caching_binding.h"
@@ -26,6 +28,18 @@ SID sidOf(std::string_view dn) { return SID(upper(dn)); }
 
 bool isInDomain(const ADObject& object, const std::string& domain) {
     return DN::isDN(object.dn()) && DN::domainFromDN(object.dn()) == domain;
+}
+
+bool isAccountOrGroup(std::string_view category) {
+    return category == AD_USER_CATEGORY || category == AD_COMPUTER_CATEGORY ||
+           category == AD_GROUP_CATEGORY;
+}
+
+// An empty list asks for every attribute.
+bool asksForAll(const AttributeList& asked, const AttributeList& needed) {
+    return asked.empty() || std::ranges::all_of(needed, [&](const std::string& name) {
+               return listContains(asked, name, Case::ignored);
+           });
 }
 
 }  // namespace
@@ -102,7 +116,10 @@ private:
         ADObject fresh = nullptr;
         if (mayRevalidate() && isUnchanged(fresh)) return renewCachedCopy();
         if (fresh.isNull()) fresh = readWhole();
-        return fresh.isNull() ? nullptr : accept(fresh);
+        if (fresh.isNull()) return nullptr;
+        const bool hasLostSid = isFormerSid() && !CachedObjectHelper::hasSid(fresh, sidOf(m_dn));
+        fresh = accept(fresh);
+        return hasLostSid ? nullptr : fresh;
     }
 
     // Update sequence numbers are each controller's own.
@@ -144,11 +161,15 @@ private:
         return m_wanted.adapt(copy);
     }
 
+    // Whether the cached copy was found by a SID in its "sIDHistory".
+    bool isFormerSid() const {
+        return isUsable(m_cached) && isSidForm(m_dn) && m_cached.sid() != sidOf(m_dn);
+    }
+
     // The directory knows neither an alternate key nor a former SID as an object's name.
     std::string lookupName() const {
-        const bool isOtherName =
-            isUsable(m_cached) && (m_cached.attributeExists(PN::ZORV_ALTKEY, true) ||
-                                   (isSidForm(m_dn) && m_cached.sid() != sidOf(m_dn)));
+        const bool isOtherName = isFormerSid() || (isUsable(m_cached) &&
+                                                   m_cached.attributeExists(PN::ZORV_ALTKEY, true));
         return isOtherName ? m_cached.guid().toDN() : std::string(m_dn);
     }
 
@@ -169,6 +190,20 @@ private:
         return nullptr;
     }
 
+    // An outage is bridged with whatever copy is cached, so a changed account must not be replaced
+    // by a copy that lacks, say, its flags. Reads it whole into the cache instead, and returns
+    // whether that was necessary.
+    bool renewsWholeCopy(const ADObject& previous, const ADObject& fresh) {
+        if (m_binding.getFlags() || !isUsable(previous) || !previous.adUsnChanged(fresh) ||
+            !isAccountOrGroup(previous.category()) || cacheKey(previous) != previous.guid())
+            return false;
+        const AttrList whole = getAttributesForCategory(previous.category());
+        if (!cachedAttributesMatch(previous, *whole) || asksForAll(m_wanted.names(), *whole))
+            return false;
+        m_binding.fetch(fresh.guid().toDN(), *whole, without(m_ops, CacheOps::read));
+        return true;
+    }
+
     ADObject accept(ADObject fresh) {
         const bool stores = has(m_ops, CacheOps::store);
         const bool isSameObject = !m_cached.isNull() && m_cached.guid() == fresh.guid();
@@ -176,8 +211,9 @@ private:
         const ADObject previous = isSameObject ? m_cached.clone()
                                   : stores     ? m_binding.m_cache.fetch(fresh.guid())
                                                : nullptr;
+        const bool isRenewed = stores && renewsWholeCopy(previous, fresh);
         m_binding.admit(fresh, previous, m_wanted, m_ops);
-        if (stores) {
+        if (stores && !isRenewed) {
             m_binding.m_cache.store(fresh);
             if (!m_cached.isNull() && cacheKey(m_cached) != cacheKey(fresh))
                 m_binding.m_cache.flush(m_cached);

@@ -164,7 +164,9 @@ private:
 
     // Null or negative when the directory says that the object is no part of the answer any more.
     ADObject member(const Guid& key) {
-        const ADObject cached = m_binding.m_cache.fetch(key);
+        ADObject cached = m_binding.m_cache.fetch(key);
+        // That another domain lacks the GUID says nothing about the member.
+        if (!cached.isNull() && cached.isNegative()) cached = m_binding.cachedCopy(key.toDN());
         if (!cached.isNull() &&
             (m_wanted.areIn(cached) || (!m_binding.isAvailable() && m_wanted.areCoveredBy(cached))))
             return m_wanted.adapt(cached);

@@ -8,6 +8,7 @@
 #include "base/directory/find.h"
 #include "base/directory/wanted_attributes.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -88,6 +89,10 @@ private:
         if (m_marker.isNull()) return;
         const std::vector<std::string>& listed = m_marker[PN::ZORV_SEARCHGUIDLIST].getValues();
         m_members = m_binding.m_cache.fetchList(listed);
+        // That another domain lacks a GUID says nothing about the member.
+        std::erase_if(m_members, [&](const ADObject& member) {
+            return member.isNegative() && m_binding.cachedCopy(member.guid().toDN()).isNull();
+        });
         m_isComplete = m_members.size() == listed.size();
         if (!m_isComplete)
             LOG(logger, DEBUG,
@@ -206,7 +211,11 @@ ADObject VEDezurBinding::cachedUserByName(std::string_view attribute, std::strin
     if (!isIndexed || getFlags() || !users || !users->getIDLookUp()) return nullptr;
     const ADObject cached =
         m_cache.fetch(users->getIDLookUp()->indexOf(attribute, name, getDomain()));
-    return !cached.isNull() && equalNoCase(cached.getString(attribute), name) ? cached : nullptr;
+    if (cached.isNull() || !equalNoCase(cached.getString(attribute), name)) return nullptr;
+    // For an account name the index may answer with the user of a preferred domain.
+    const bool isNamesake =
+        attribute == PN::AD_SAMACCOUNTNAME && DN::domainFromDN(cached.dn()) != getDomain();
+    return isNamesake ? nullptr : cached;
 }
 
 ADObject VEDezurBinding::fetchByName(std::string_view category, std::string_view attribute,

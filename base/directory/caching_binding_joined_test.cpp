@@ -295,6 +295,30 @@ TEST_F(CachingBinding, KeepsTheOldCopyAndItsLocalAttributes) {
     EXPECT_FALSE(fetch(BOB, defaultOps | CacheOps::unprepared).attributeExists("_UnixName"));
 }
 
+TEST_F(CachingBinding, KeepsAnAccountWholeThatIsReadWithFewerAttributes) {
+    const std::string dn = addUser("whole");
+    fetch(dn);
+    inDirectory(change(dn, "displayName", "new"));
+    for (const AttributeList& few : {AttributeList{"uSNChanged", "objectCategory"}, {"title"}}) {
+        dcBinding()->fetch(dn, few, defaultOps);
+        const ADObject cached = fetch(dn, cacheOnlyOps);
+        EXPECT_TRUE(cached.attributeExists("userAccountControl", true));
+        EXPECT_EQ(cached.getString("displayName"), "new");
+    }
+}
+
+// Any local user can have a name of this form looked up.
+TEST_F(CachingBinding, SurvivesLookUpsOfItsOwnRecords) {
+    fetch(ANN);
+    gcBinding()->fetch(ANN, *getMinimalAttrs(), defaultOps);
+    for (const char* name :
+         {"<GUID=ffff0000ffff0000ffff4a70cacbe440>", "<GUID=ffff0000ffff0000ffff4a7ecacbe440>"})
+        EXPECT_EQ(dnOf(findPrincipal(name, UnixOnly::no, defaultOps)), "") << name;
+    restart();
+    EXPECT_EQ(dnOf(fetch(ANN, cacheOnlyOps)), ANN);
+    EXPECT_EQ(dnOf(gcBinding()->fetch(ANN, *getMinimalAttrs(), cacheOnlyOps)), ANN);
+}
+
 TEST_F(CachingBinding, CompletesAUserThatWasReadInBulk) {
     const ADObject user = fetch(ANN);
     user["_PartialUserInfo"] = true;

@@ -181,14 +181,15 @@ ADObject find(const Guid& guid, const AttributeList& attributes, CacheOps ops) {
     const ADObject cached = has(ops, CacheOps::read) ? dcCache().fetch(guid) : nullptr;
     const WantedAttributes wanted(attributes, ExtendedDN::strip, ops);
     if (isCacheOnly(ops)) return wanted.adapt(cached);
-    if (cached.isNull()) return findSpecialDN(guid.toDN(), attributes, ops);
+    // The binding believes a cached "not found" only when its own domain has said so.
+    if (cached.isNull() || cached.category() == NOT_FOUND_CATEGORY)
+        return findSpecialDN(guid.toDN(), attributes, ops);
 
     const bool isMadeUp = cached.isNegative() || isPlaceholder(cached);
     const bool hasAttributes =
         isMadeUp || !CachedObjectHelper::isIndexableDn(cached.dn()) || wanted.areIn(cached);
     if (hasAttributes && !ADObjectHelper::instance().expired(cached, ops))
         return wanted.adapt(cached);
-    if (cached.category() == NOT_FOUND_CATEGORY) return findSpecialDN(guid.toDN(), attributes, ops);
     return isMadeUp ? retireMadeUpObject(cached) : fetchAgain(guid, cached, attributes, ops);
 }
 

@@ -133,6 +133,7 @@ private:
 
     ADObject byBareName(const std::string& name, const BindingPtr& dc, const BindingPtr& gc) {
         const ValueListPtr preferred = Props().getValueList(PN::QUORAD_PREFERRED_LOGIN_DOMAINS);
+        std::vector<BindingPtr> preferredBindings;
         for (const std::string& domain : *preferred) {
             const int suffixOf = isAltUpnSuffix(domain);
             const BindingPtr own = (suffixOf & ALTUPN_LOCAL_FOREST) ? nullptr
@@ -143,11 +144,27 @@ private:
                 upn.c_str());
             const ADObject found = by(PN::AD_USERPRINCIPALNAME, upn, own, gc);
             if (isUsable(found)) return found;
+            if (own && !suffixOf) preferredBindings.push_back(own);
         }
         if (onlyPreferredDomains()) return nullptr;
+        if (const ADObject found = byCachedAccount(name, preferredBindings); isUsable(found))
+            return found;
         LOG(logger, DEBUG, "findObject: Looking up the object by samAccountName: %s.",
             name.c_str());
         return by(PN::AD_SAMACCOUNTNAME, name, dc, gc, RefuseBlocked::yes);
+    }
+
+    // With "quorad.cache.use.preferred.login.domains", a cached user of one of these domains comes
+    // before the joined domain's user of that account name.
+    ADObject byCachedAccount(const std::string& name, const std::vector<BindingPtr>& domains) {
+        if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS, false) ||
+            !has(m_ops, CacheOps::read) || !isCacheOnly(cacheOnlyOps))
+            return nullptr;
+        for (const BindingPtr& dc : domains)
+            if (isUsable(dc->fetchByName(m_category, PN::AD_SAMACCOUNTNAME, name, UnixOnly::no,
+                                         cacheOnlyOps)))
+                return by(PN::AD_SAMACCOUNTNAME, name, dc, nullptr);
+        return nullptr;
     }
 
     // The root domain of the trusted forest that has the alternate UPN suffix.

@@ -129,6 +129,54 @@ TEST_F(Find, KnowsAnObjectByItsFormerSid) {
         EXPECT_EQ(domainFromSID(former), "CORP.TEST");
         EXPECT_EQ(dnOf(find(former, userAttributes(), defaultOps)), CY);
     }
+
+    inDirectory("import ldb\nm = ldb.Message(ldb.Dn(sam, '" + CY +
+                "'))\nm['a'] = ldb.MessageElement([], ldb.FLAG_MOD_DELETE, 'sIDHistory')\n"
+                "sam.modify(m, ['relax:0'])");
+    EXPECT_EQ(dnOf(fetch(former.toDN())), "");
+}
+
+TEST_F(Find, IsNotMisledByWhatAnotherDomainLacks) {
+    knowDomains(TrustDirection::twoWay);
+    const Guid ann = fetch(ANN).guid();
+    const auto askTheWrongDomain = [&] {
+        dcCache().flushGuid(ann);
+        EXPECT_EQ(resolve(ann.toDN() + ";CN=ann,DC=other,DC=test"), "");
+    };
+    askTheWrongDomain();
+    EXPECT_EQ(dnOf(find(ann, userAttributes(), defaultOps)), ANN);
+
+    const SearchRequest request{.filter = "(sAMAccountName=ann)", .attributes = userAttributes()};
+    for (int round = 0; round < 2; ++round) {
+        askTheWrongDomain();
+        EXPECT_EQ(dcBinding()->search(request).size(), 1u);
+        askTheWrongDomain();
+        EXPECT_EQ(searchAllPages(dcBinding(), request, defaultOps).size(), 1u);
+    }
+}
+
+TEST_F(Find, TakesTheCachedUserOfAPreferredDomainOnlyForABareName) {
+    // As the index of users answers with the settings below.
+    struct Users final : ObjectHelper, IDLookUp {
+        explicit Users(GuidIndex& unused) : IDLookUp(unused, unused) {}
+        IDLookUp* getIDLookUp() override { return this; }
+        bool isUnixName(std::string_view) const override { return false; }
+        Guid indexOf(std::string_view) const override { return preferred; }
+        Guid indexOf(std::string_view, std::string_view, std::string_view) const override {
+            return preferred;
+        }
+        Guid preferred;
+    };
+    configure("quorad.preferred.login.domains", "other.test");
+    configure("quorad.cache.use.preferred.login.domains", "true");
+    knowDomains(TrustDirection::twoWay);
+    GuidIndex unused("unused");
+    Users users(unused);
+    registerObjectHelper(AD_USER_CATEGORY, &users);
+    users.preferred = find(OTHER_ADMIN, userAttributes(), defaultOps).guid();
+    EXPECT_EQ(resolve("CORP\\Administrator"), "CN=Administrator,CN=Users,DC=corp,DC=test");
+    EXPECT_EQ(resolve("Administrator"), OTHER_ADMIN);
+    registerObjectHelper(AD_USER_CATEGORY, nullptr);
 }
 
 TEST_F(Find, MakesPlaceholdersForADomainThatDoesNotTrustOurs) {
