@@ -185,6 +185,18 @@ TEST_F(Agent, OfACommandLineProgramLeavesTheDaemonsFilesAlone) {
     EXPECT_EQ(pclose(daemon), 0);
 }
 
+TEST_F(Agent, OfANewProcessAnswersFromTheCacheWhileNoControllerDoes) {
+    const auto askNewProcess = [](const std::string& last) {
+        return outputOf("printf '%s\\n' 'find ann' 'find nobody' 'search (cn=user000*)' " + last +
+                        " | $BUILD/tests/agent_console/agent_console"
+                        " | grep -oE '^(ok|error|not found)'");
+    };
+    EXPECT_EQ(askNewProcess(""), "ok\nnot found\nok\n");
+    stopController("DC1");
+    EXPECT_EQ(askNewProcess("'find user0777'"), "ok\nnot found\nok\nerror\n");
+    startController("DC1");
+}
+
 TEST_F(Agent, IsServedByTheConsole) {
     const std::string answers = outputOf(
         "printf '%s\\n' help domains refresh-domains age flush reload health 'age twice' nonsense |"
