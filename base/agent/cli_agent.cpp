@@ -50,7 +50,7 @@ void CreateCLIAgent(const std::shared_ptr<ADBinding>& binding, const CliZone& zo
     try {
         configure(*binding, zone);
         ADAgent* agent = ADAgent::getAgent(/*create=*/true, /*daemon=*/false);
-        if (zone.schema == SFU_SCHEMA) loadSfuMappings(binding, zone);
+        if (substringBefore(zone.schema, ":") == SFU_SCHEMA) loadSfuMappings(binding, zone);
         agent->setCredentialCache(ccacheName);
         agent->start();
         agent->updateDomainInfoMap();

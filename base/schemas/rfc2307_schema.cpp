@@ -45,8 +45,7 @@ const AttributeList& VXQSchemaR2::getExtensionAttributes() {
     return names;
 }
 
-// The directory's integers have 32 bits with a sign, and it refuses larger numbers.
-static void storeSigned(const ADObject& extension, const char* attribute) {
+void storeSigned(const ADObject& extension, const char* attribute) {
     const auto id = getUnixId(extension, attribute);
     if (!id) return;
     ADAttribute& value = extension[attribute];

@@ -19,4 +19,8 @@ public:
                                         const ADBindPtr& binding = {}) override;
 };
 
+// Rewrites the Unix id in `attribute` as a signed number, since the directory's integers have 32
+// bits with a sign. The attribute stays as clean or dirty as it was.
+void storeSigned(const ADObject& extension, const char* attribute);
+
 }  // namespace zorv

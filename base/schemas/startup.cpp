@@ -2,6 +2,7 @@
 
 #include "base/schemas/null_schema.h"
 #include "base/schemas/rfc2307_schema.h"
+#include "base/schemas/sfu_schema.h"
 
 namespace zorv {
 
@@ -12,6 +13,10 @@ void startSchemas() {
     registerSchema(RFC_2307_SCHEMA, [](int version, const std::string& zoneDN, int level) {
         return std::make_shared<VXQSchemaR2>(version, zoneDN, level);
     });
+    for (const char* name : {SFU_SCHEMA, SFU_V1_SCHEMA})
+        registerSchema(name, [name](int version, const std::string& zoneDN, int level) {
+            return std::make_shared<SFUSchema>(version, name, zoneDN, level);
+        });
     registerSchema(NULL_SCHEMA, [](auto&&...) { return std::make_shared<NullSchema>(); });
     registerSchema(GENERIC_SCHEMA, [](auto&&...) { return std::make_shared<VXQSchemaGeneric>(); });
 

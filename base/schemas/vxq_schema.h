@@ -8,6 +8,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -127,6 +128,17 @@ public:
 protected:
     // The object's "_ExtensionsFilter", or its own type when it has none.
     ExtType typeToExtend(const ADObject& object) const;
+    // Whether this level is passed over for the category. Logs when it is.
+    bool skipsCategory(std::string_view category) const;
+    // `transformSchemaSearchFilter` with the attribute names that `rowsOf` gives for a type.
+    SchemaSearch transformFilter(std::string_view attribute, std::string_view filter,
+                                 const AttributeList& requested,
+                                 const std::function<const SchemaAttrMap&(ExtType)>& rowsOf);
+    // Whether the filter tests that "_UnixName" is present. Logs when it does.
+    static bool asksForAnyUnixName(std::string_view attribute, std::string_view filter);
+    // For formats whose extension objects are the accounts: the type of a filter that tests for
+    // the category or class of users or groups.
+    static std::optional<DSObjectType> accountTypeIn(std::string_view filter);
 
     // Only constructors change these.
     std::string m_computerMarker;
@@ -143,7 +155,6 @@ protected:
 private:
     // Whether extension objects may point to their targets with managedBy alone, as in version 2.
     bool isVersion2Compatible() const;
-    bool skipsCategory(std::string_view category) const;
     std::string lookUpZoneDN(const ADBindPtr& binding, bool verify);
     std::string extensionTypeToCN(const ADObject& target, const ADObject& extension) const;
     ADObject newExtensionObject(const ADObject& target, const ADBindPtr& binding);

@@ -20,20 +20,23 @@ namespace {
 
 constexpr char OPERATORS[] = ">=<~";
 
+constexpr struct {
+    std::string_view test;
+    DSObjectType type;
+} ACCOUNTS[] = {
+    {"(objectCategory=group)", DSObjectType_Group},
+    {"(objectClass=group)", DSObjectType_Group},
+    {"(objectCategory=person)", DSObjectType_User},
+    {"(objectClass=user)", DSObjectType_User},
+    {"(objectCategory=computer)", DSObjectType_Computer},
+    {"(objectClass=computer)", DSObjectType_Computer},
+};
+
 // Replaces the first occurrence, in any case. Returns whether there was one.
 bool replaceFirst(std::string& text, std::string_view old, std::string_view replacement) {
     const size_t position = lower(text).find(lower(old));
     if (position != text.npos) text.replace(position, old.size(), replacement);
     return position != text.npos;
-}
-
-bool asksForAnyUnixName(std::string_view filter) {
-    const std::string_view name = PN::ZORV_UNIXNAME;
-    const size_t position = filter.find(name);
-    if (position == filter.npos) return false;
-    std::string rest(filter.substr(position + name.size()));
-    std::erase(rest, ' ');
-    return rest.starts_with("=*)");
 }
 
 // Copies a filter and replaces each test of a zone attribute on the way.
@@ -157,18 +160,25 @@ ExtType accountType(DSObjectType type) {
 
 }  // namespace
 
+bool VXQSchema::asksForAnyUnixName(std::string_view attribute, std::string_view filter) {
+    const std::string_view name = PN::ZORV_UNIXNAME;
+    const size_t position = filter.find(name);
+    if (position == filter.npos) return false;
+    std::string rest(filter.substr(position + name.size()));
+    std::erase(rest, ' ');
+    if (!rest.starts_with("=*)")) return false;
+    LOG(logger, DEBUG, "Use %s iteration for filter '%s'", std::string(attribute).c_str(),
+        std::string(filter).c_str());
+    return true;
+}
+
+std::optional<DSObjectType> VXQSchema::accountTypeIn(std::string_view filter) {
+    for (const auto& [test, type] : ACCOUNTS)
+        if (type != DSObjectType_Computer && containsNoCase(filter, test)) return type;
+    return std::nullopt;
+}
+
 DSObjectType VXQSchema::getSearchFilterCategory(std::string& filter) {
-    static constexpr struct {
-        std::string_view test;
-        DSObjectType type;
-    } ACCOUNTS[] = {
-        {"(objectCategory=group)", DSObjectType_Group},
-        {"(objectClass=group)", DSObjectType_Group},
-        {"(objectCategory=person)", DSObjectType_User},
-        {"(objectClass=user)", DSObjectType_User},
-        {"(objectCategory=computer)", DSObjectType_Computer},
-        {"(objectClass=computer)", DSObjectType_Computer},
-    };
     for (const auto& [test, type] : ACCOUNTS) {
         const std::string replacement = type == DSObjectType_Computer
                                             ? "(objectcategory=serviceconnectionpoint)"
@@ -191,6 +201,14 @@ DSObjectType VXQSchema::getSearchFilterCategory(std::string& filter) {
 SchemaSearch VXQSchema::transformSchemaSearchFilter(std::string_view attribute,
                                                     std::string_view filter,
                                                     const AttributeList& requested) {
+    return transformFilter(
+        attribute, filter,
+        requested, [&](ExtType type) -> const auto& { return getExtensionAttrMap(nullptr, type); });
+}
+
+SchemaSearch VXQSchema::transformFilter(
+    std::string_view attribute, std::string_view filter, const AttributeList& requested,
+    const std::function<const SchemaAttrMap&(ExtType)>& rowsOf) {
     SchemaSearch search{.filter = std::string(filter)};
     LOG(logger, DEBUG, "Transforming zoneSearch filter %s", search.filter.c_str());
     const DSObjectType type = search.objectType = getSearchFilterCategory(search.filter);
@@ -199,11 +217,9 @@ SchemaSearch VXQSchema::transformSchemaSearchFilter(std::string_view attribute,
         return search;
     }
 
-    const SchemaAttrMap& rows = getExtensionAttrMap(nullptr, accountType(type));
-    search.unixNameIteration = type != DSObjectType_Computer && asksForAnyUnixName(filter);
-    if (search.unixNameIteration)
-        LOG(logger, DEBUG, "Use %s iteration for filter '%s'", std::string(attribute).c_str(),
-            std::string(filter).c_str());
+    const SchemaAttrMap& rows = rowsOf(accountType(type));
+    search.unixNameIteration =
+        type != DSObjectType_Computer && asksForAnyUnixName(attribute, filter);
     if (attribute.empty()) return search;
 
     requireTestOf(attribute, rows, search);
