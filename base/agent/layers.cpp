@@ -4,6 +4,7 @@
 #include "base/accounts/startup.h"
 #include "base/agent/machine_password.h"
 #include "base/agent/start.h"
+#include "base/autozone/startup.h"
 #include "base/binding/startup.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
@@ -40,6 +41,7 @@ void startLayers() {
     startTrusts();
     startUsers();
     startMembership();
+    startAutoZone();
     startRights();
     startAccess();
     startAccounts();

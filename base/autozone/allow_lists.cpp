@@ -1,0 +1,227 @@
+#include "base/autozone/allow_lists.h"
+
+#include <algorithm>
+
+#include "base/autozone/account_names.h"
+#include "base/autozone/scope_markers.h"
+#include "base/autozone/settings.h"
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/domains/joined_domain.h"
+#include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
+#include "base/foundation/setting.h"
+#include "base/membership/batches.h"
+#include "base/membership/group_members.h"
+#include "base/membership/group_type.h"
+#include "base/membership/member_lists.h"
+#include "base/users/attribute_lists.h"
+#include "safe/clock.h"
+
+namespace zorv::autozone {
+
+namespace {
+
+LogCategory logger(AUTO_ZONE_LOG);
+
+// A digest of the three lists, a blank, and the time of their last change.
+constexpr char LISTS_SETTING[] = "autozonelists";
+
+// Members that are not prepared are not decided on, so that a decision never needs itself.
+constexpr CacheOps SIDS_ONLY = defaultOps | CacheOps::unprepared;
+
+std::string sidOf(const ADObject& account) { return account.sid().toMSString(); }
+
+[[noreturn]] void throwMembersUnknown(const ADObject& group) {
+    throw BaseException(VS("The members of %s cannot be looked up", group.dn().c_str()),
+                        result::NETWORK_ERROR);
+}
+
+// Finds the accounts of a list, at most `limit` unless that is 0, and makes them the list's marker.
+ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
+    const bool areUsers = kind == ScopeKind::users;
+    ADObjectList accounts;
+    ScopeMarker marker{.populated = limit == 0};
+    for (const std::string& name : names) {
+        if (limit != 0 && std::ssize(accounts) >= limit) break;
+        throwIfShuttingDown();
+        const ADObject account =
+            findUserGroupObject(name, areUsers ? AD_USER_CATEGORY : AD_GROUP_CATEGORY, defaultOps);
+        if (account.isNull()) {
+            LOG(logger, INFO, "Unable to find %s with name '%s'.", areUsers ? "user" : "group",
+                name.c_str());
+            marker.populated = false;
+        } else if (marker.sids.insert(sidOf(account)).second) {
+            accounts.push_back(account);
+        }
+    }
+    const ScopeMarker stored = getScopeMarker(kind, names);
+    if (stored.sids != marker.sids || stored.populated != marker.populated)
+        storeScopeMarker(kind, names, marker);
+    return accounts;
+}
+
+// Nothing when the marker is incomplete, or one of its groups is gone and another may have its
+// name.
+std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
+    const ScopeMarker marker = getScopeMarker(ScopeKind::groupsOfUsers, names);
+    if (!marker.populated) return std::nullopt;
+    ADObjectList groups;
+    for (const std::string& sid : marker.sids) {
+        groups.push_back(find(SID(sid), *getGroupAttributes(), defaultOps));
+        if (isUsable(groups.back()) && groups.back().category() == AD_GROUP_CATEGORY) continue;
+        LOG(logger, INFO,
+            "Unable to find group with sid '%s' in AD. All users in this group are not included in "
+            "the AutoZone.",
+            sid.c_str());
+        return std::nullopt;
+    }
+    return groups;
+}
+
+ADObjectList securityGroupsNamed(const ValueList& names) {
+    if (names.empty()) return {};
+    std::optional<ADObjectList> groups = groupsOfMarker(names);
+    if (!groups) groups = resolve(ScopeKind::groupsOfUsers, names, 0);
+    std::erase_if(*groups, [](const ADObject& group) {
+        if (groupTypeOf(group) & GROUP_TYPE_SECURITY) return false;
+        LOG(logger, INFO, "Group '%s' was skipped because this is a distribution group",
+            group.dn().c_str());
+        return true;
+    });
+    return std::move(*groups);
+}
+
+// An expired list is renewed at once: a decision from the old one would last for another cache age.
+void requireMemberSids(const ADObject& group) {
+    if (_chkMemberRefresh(group, SIDS_ONLY, MemberSide::directory) == MemberState::upToDate) return;
+    LOG(logger, DEBUG, "Expand all AD users in the group %s (sid:%s) ....", group.dn().c_str(),
+        sidOf(group).c_str());
+    try {
+        fetchGroupUsers(group, SIDS_ONLY);
+    } catch (const ZORVException&) {
+        if (!hasMemberList(group, MemberSide::directory)) throw;
+        LOG(logger, DEBUG, "getUsersInGroup: Using old lists for group '%s'", group.dn().c_str());
+    }
+    if (!hasMemberList(group, MemberSide::directory)) throwMembersUnknown(group);
+}
+
+bool isPrimaryGroupOf(const ADObject& user, const ADObject& group) {
+    return user.sid().domainSID() == group.sid().domainSID() &&
+           user.getUInt(PN::AD_PRIMARYGROUPID, 0) == group.sid().rid();
+}
+
+bool isMember(const ADObject& user, const ADObject& group) {
+    if (isPrimaryGroupOf(user, group)) return true;
+    requireMemberSids(group);
+    return std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user));
+}
+
+bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
+    if (std::ranges::none_of(securityGroupsNamed(names),
+                             [&](const ADObject& group) { return isMember(user, group); }))
+        return false;
+    LOG(logger, DEBUG, "AD User %s(sid:%s) is allowed in AutoZone.",
+        user.getString(PN::AD_SAMACCOUNTNAME).c_str(), sidOf(user).c_str());
+    return true;
+}
+
+bool isListed(const ADObject& account, ScopeKind kind, const ValueList& names, CacheOps ops) {
+    if (names.empty()) return false;
+    const ScopeMarker marker = getScopeMarker(kind, names);
+    if (marker.sids.contains(sidOf(account))) return true;
+    if (marker.populated || !isObjectInList(account, names)) return false;
+    if (has(ops, CacheOps::store)) addToScopeMarker(kind, names, sidOf(account));
+    return true;
+}
+
+// Returns whether the account has a Unix identity.
+bool admit(const ADObject& account, const ExtSchema::PopulateObserver& observer) {
+    const ADObject prepared = ensureRequiredAttributes(account, defaultOps);
+    if (prepared.isNull() || !prepared.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if (observer) observer(prepared);
+    return true;
+}
+
+}  // namespace
+
+AllowLists::AllowLists()
+    : m_users(Props().getTrustedValueList(PN::AUTO_SCHEMA_ALLOW_USERS)),
+      m_groupsOfUsers(Props().getTrustedValueList(PN::AUTO_SCHEMA_ALLOW_GROUPS)),
+      m_groups(Props().getTrustedValueList(PN::AUTO_SCHEMA_GROUPS)) {}
+
+bool AllowLists::isObjectAllowed(const ADObject& account, CacheOps ops) const {
+    const std::string category = account.category();
+    if (category == AD_USER_CATEGORY)
+        return !restrictsUsers() || isListed(account, ScopeKind::users, *m_users, ops) ||
+               isObjectInGroupList(account, *m_groupsOfUsers);
+    if (category != AD_GROUP_CATEGORY) return true;
+    if (hasGroups())
+        return !restrictsGroups() || isListed(account, ScopeKind::groups, *m_groups, ops);
+    LOG(logger, TRACE, "Disallow group object: %s", account.dn().c_str());
+    return false;
+}
+
+bool AllowLists::admitsMembersOf(const ADObject& group) const {
+    return !m_groupsOfUsers->empty() && (getScopeMarker(ScopeKind::groupsOfUsers, *m_groupsOfUsers)
+                                             .sids.contains(sidOf(group)) ||
+                                         isObjectInList(group, *m_groupsOfUsers));
+}
+
+void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& observer) const {
+    std::set<std::string> found;
+    const auto isFull = [&] { return limit != 0 && std::ssize(found) >= limit; };
+    for (const ADObject& user : resolve(ScopeKind::users, *m_users, limit))
+        if (admit(user, observer)) found.insert(sidOf(user));
+
+    for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers)) {
+        if (isFull()) return;
+        if (!getUsersInGroup(group)) throwMembersUnknown(group);
+        for (const std::string& sid : group[PN::ZORV_EXPANDEDADMEMBERS]) {
+            if (isFull() || found.contains(sid)) continue;
+            const ADObject member =
+                dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid)));
+            if (admit(member, observer)) found.insert(sid);
+        }
+    }
+}
+
+void AllowLists::populateGroups(int limit, const ExtSchema::PopulateObserver& observer) const {
+    for (const ADObject& group : resolve(ScopeKind::groups, *m_groups, limit))
+        admit(group, observer);
+}
+
+void AllowLists::expireEarlierDecisions() const {
+    const JoinedDomainPtr agent = joinedDomain();
+    if (!agent || !agent->isDaemon) return;
+    std::string text;
+    for (const ValueListPtr& list : {m_users, m_groupsOfUsers, m_groups})
+        text += joinStrings(*list, "\n") + "\n\n";
+    const std::string digest = Guid::generateByName({}, text).toString();
+
+    const std::vector<std::string> saved = tokenize(loadSettingWithDefault(LISTS_SETTING, ""), " ");
+    time_t changed = saved.size() == 2 ? stringToInt64(saved[1]) : 0;
+    if (saved.empty() || saved[0] != digest) {
+        // Objects know only the second in which they were read.
+        if (!saved.empty()) changed = wallSeconds() + 1;
+        saveSetting(LISTS_SETTING, digest + " " + std::to_string(changed), SettingAccess::open,
+                    /*retryOnFailure=*/true);
+    }
+    // A time far ahead, which a clock that was set back leaves, would switch the cache off.
+    changed = std::min(changed, wallSeconds() + 1);
+    if (changed > 0 && !ObjectHelper::mustRefreshBasedOnTime(changed - 1))
+        ObjectHelper::setAllObjectsExpired(changed);
+}
+
+bool getUsersInGroup(const ADObject& group) {
+    LOG(logger, DEBUG,
+        "getUsersInGroup:Get all AD members include users who have this as primary group, for "
+        "group '%s'",
+        group.dn().c_str());
+    // The SIDs come first, since each member is let in by them while it is fetched.
+    return fetchGroupUsers(group, SIDS_ONLY) != MemberFetch::couldNotAsk &&
+           fetchGroupUsers(group, refreshOps) != MemberFetch::couldNotAsk;
+}
+
+}  // namespace zorv::autozone

@@ -1,0 +1,215 @@
+#include "base/autozone/identities.h"
+
+#include <cstdlib>
+
+#include "base/autozone/domain_prefixes.h"
+#include "base/autozone/settings.h"
+#include "base/autozone/unix_names.h"
+#include "base/cache/object_helper.h"
+#include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/foundation/logger.h"
+#include "base/object/unix_id.h"
+#include "base/system/account_files.h"
+#include "base/users/account_state.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/find.h"
+
+namespace zorv::autozone {
+
+struct IdKind {
+    const char* category;
+    const char* attribute;
+    // Keeps the id as it was derived, since an override may change `attribute`.
+    const char* derivedAttribute;
+};
+
+namespace {
+
+LogCategory logger(AUTO_ZONE_LOG);
+
+constexpr IdKind UID{AD_USER_CATEGORY, PN::ZORV_UID, "_DerivedUid"};
+constexpr IdKind GID{AD_GROUP_CATEGORY, PN::ZORV_GID, "_DerivedGid"};
+
+constexpr uint32_t DEFAULT_FIRST_ID = 10000;
+constexpr uint32_t DEFAULT_NOBODY_GID = 65534;
+constexpr uint32_t GUID_ID_MASK = 0x7FFFFFFF;
+
+// Neither root's id nor the one that system calls take for "no id".
+bool canBeGiven(uint32_t id) { return id != 0 && id != UINT32_MAX; }
+
+// The cached account, other than this one, that has the id; no object when there is none.
+ADObject otherHolderOf(uint32_t id, const IdKind& kind, const ADObject& account) {
+    const Guid key = helperForCategory(kind.category)->getIDLookUp()->lookupID(id);
+    const ADObject holder = key.isNull() || key == account.guid() ? nullptr : dcCache().fetch(key);
+    return isUsable(holder) ? holder : nullptr;
+}
+
+// An id that an override has given to another account is the administrator's business.
+bool isUnique(uint32_t id, const IdKind& kind, const ADObject& account) {
+    const ADObject holder = otherHolderOf(id, kind, account);
+    if (holder.isNull() || getUnixId(holder, kind.derivedAttribute) != id) return true;
+    LOG(logger, WARN, "%s cannot have the id %u, which %s has", account.dn().c_str(), id,
+        holder.dn().c_str());
+    return false;
+}
+
+std::optional<uint32_t> formerId(const ADObject& cached, const IdKind& kind) {
+    if (!isUsable(cached)) return std::nullopt;
+    const std::optional<uint32_t> id = getUnixId(cached, kind.derivedAttribute);
+    return id && isUnique(*id, kind, cached) ? id : std::nullopt;
+}
+
+void setId(const ADObject& account, const IdKind& kind, uint32_t id) {
+    account[kind.attribute] = account[kind.derivedAttribute] = id;
+}
+
+uint32_t genGuidID(const ADObject& account) {
+    const auto& bytes = account.guid().value();
+    return (bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24) & GUID_ID_MASK;
+}
+
+std::optional<uint32_t> applePrimaryGid(const ADObject& user, uint32_t rid) {
+    SID sid = user.sid();
+    sid.setRid(rid);
+    const ADObject group = find(sid, *getGroupAttributes(), defaultOps);
+    if (isUsable(group) && group.category() == AD_GROUP_CATEGORY)
+        if (const auto gid = getUnixId(group, PN::ZORV_GID)) return gid;
+    LOG(logger, DEBUG, "Couldn't found the group %s in the domain ",
+        (isUsable(group) ? group.dn() : sid.toMSString()).c_str());
+    return std::nullopt;
+}
+
+std::optional<uint32_t> gidOfPrimaryGroup(const ADObject& user) {
+    if (!user.attributeExists(PN::AD_PRIMARYGROUPID, true))
+        return unsignedSetting(PN::NSS_NOBODY_GID, DEFAULT_NOBODY_GID);
+    const uint32_t rid = user[PN::AD_PRIMARYGROUPID].toUInt();
+    const IdScheme scheme = getIdScheme();
+    if (scheme == IdScheme::Sequential) return rid;
+    return scheme == IdScheme::RidBased ? genRidID(user, rid) : applePrimaryGid(user, rid);
+}
+
+uint32_t fixedPrimaryGid(const std::string& text) {
+    if (text.find_first_not_of("0123456789") != text.npos) {
+        LOG(logger, DEBUG,
+            "auto.schema.primary.gid contains invalid gid (%s), use default value (%u)",
+            text.c_str(), DEFAULT_NOBODY_GID);
+        return DEFAULT_NOBODY_GID;
+    }
+    const unsigned long long gid = std::strtoull(text.c_str(), nullptr, 0);
+    if (gid <= UINT32_MAX) return static_cast<uint32_t>(gid);
+    LOG(logger, DEBUG,
+        "auto.schema.primary.gid overflow, use UINT_MAX(%d) instead,            original value is "
+        "%s",
+        -1, text.c_str());
+    return UINT32_MAX;
+}
+
+std::optional<uint32_t> primaryGid(const ADObject& user, uint32_t uid) {
+    if (hasPrivateGroups()) return uid;
+    const std::string fixed = trim(Props().getProperty(PN::AUTO_SCHEMA_PRIMARY_GID));
+    return fixed.empty() || fixed == "-1" ? gidOfPrimaryGroup(user) : fixedPrimaryGid(fixed);
+}
+
+// Empty when there is no such group.
+std::string primaryGroupName(const std::string& user, uint32_t gid) {
+    if (hasPrivateGroups()) return user;
+    const ADObject group = findGroupByGID(gid, PrivateGroups::exclude);
+    if (isUsable(group) && group.attributeExists(PN::ZORV_UNIXNAME, true))
+        return group.getString(PN::ZORV_UNIXNAME);
+    if (const auto local = localGroupNameByGid(gid)) return *local;
+    LOG(logger, INFO,
+        "AutoSchema::updateExtUserAttrs: Cannot locate primary group name. User name=%s, GID=%u.",
+        user.c_str(), gid);
+    return {};
+}
+
+std::string homeDirectory(const std::string& user, uint32_t gid) {
+    constexpr std::string_view USER = "%{user}", GROUP = "%{pgroup}";
+    std::string home = Props().getProperty(PN::AUTO_SCHEMA_HOMEDIR, "/home/%{user}");
+    if (const size_t position = home.find(USER); position != home.npos)
+        home.replace(position, USER.size(), user);
+    const size_t position = home.find(GROUP);
+    if (position == home.npos) return home;
+    const std::string group = primaryGroupName(user, gid);
+    return group.empty() ? group : home.replace(position, GROUP.size(), group);
+}
+
+void updateExtUserAttrs(const ADObject& user, uint32_t uid, uint32_t gid) {
+    const std::string name = genUnixName(user);
+    const std::string shell = Props().getProperty(PN::AUTO_SCHEMA_SHELL, "/bin/bash");
+    const std::string home = homeDirectory(name, gid);
+    setId(user, UID, uid);
+    setId(user, GID, gid);
+    user[PN::ZORV_UNIXNAME] = name;
+    user[PN::ZORV_LOGINSHELL] = shell;
+    user[PN::ZORV_HOMEDIRECTORY] = home;
+    user[PN::ZORV_SHELLENABLED] = true;
+    user[PN::ZORV_PWSYNC] = PN::AD_UNIXUSERPASSWORD;
+    LOG(logger, DEBUG, "updateExtUserAttrs - uid=%u name=%s shell=%s homedir=%s", uid, name.c_str(),
+        shell.c_str(), home.c_str());
+}
+
+}  // namespace
+
+IdScheme getIdScheme() {
+    if (Props().getBool(PN::AUTO_SCHEMA_APPLE_SCHEME, false)) return IdScheme::AppleGuid;
+    return Props().getBool(PN::AUTO_SCHEMA_RIDS, true) ? IdScheme::RidBased : IdScheme::Sequential;
+}
+
+Identities::Identities()
+    : m_uids(unsignedSetting(PN::AUTO_SCHEMA_FIRST_UID, DEFAULT_FIRST_ID)),
+      m_gids(unsignedSetting(PN::AUTO_SCHEMA_FIRST_GID, DEFAULT_FIRST_ID)) {}
+
+uint32_t Identities::Counter::idOf(const ADObject& account, const IdKind& kind) {
+    std::unique_lock hold(m_mutex);
+    if (const auto given = m_given.find(account.guid()); given != m_given.end())
+        return given->second;
+    hold.unlock();
+    // The cache still has the ids that earlier runs have counted.
+    uint32_t id = m_next++;
+    while (!canBeGiven(id) || !otherHolderOf(id, kind, account).isNull()) id = m_next++;
+    hold.lock();
+    return m_given.emplace(account.guid(), id).first->second;
+}
+
+std::optional<uint32_t> Identities::newId(const ADObject& account, const IdKind& kind,
+                                          Counter& counter) {
+    const IdScheme scheme = getIdScheme();
+    if (scheme == IdScheme::Sequential) return counter.idOf(account, kind);
+    const std::optional<uint32_t> id =
+        scheme == IdScheme::RidBased ? genRidID(account, account.sid().rid()) : genGuidID(account);
+    if (!id) return std::nullopt;
+    if (canBeGiven(*id)) return isUnique(*id, kind, account) ? id : std::nullopt;
+    LOG(logger, WARN, "%s gets no Unix identity: its id would be %u", account.dn().c_str(), *id);
+    return std::nullopt;
+}
+
+void Identities::deriveUser(const ADObject& user, const ADObject& cached) {
+    std::optional<uint32_t> uid = formerId(cached, UID);
+    std::optional<uint32_t> gid = uid ? getUnixId(cached, GID.derivedAttribute) : std::nullopt;
+    if (!uid && !accountDisabled(user)) uid = newId(user, UID, m_uids);
+    if (uid && !gid) gid = primaryGid(user, *uid);
+    if (uid && gid) updateExtUserAttrs(user, *uid, *gid);
+}
+
+void Identities::deriveGroup(const ADObject& group, const ADObject& cached) {
+    if (group.sid().isWellKnown()) return;
+    std::optional<uint32_t> gid = formerId(cached, GID);
+    if (!gid) gid = newId(group, GID, m_gids);
+    if (!gid) return;
+    setId(group, GID, *gid);
+    group[PN::ZORV_UNIXNAME] = genUnixName(group);
+    LOG(logger, DEBUG, "initExtGroupAttrs - gid=%u name=%s", *gid,
+        group.getString(PN::ZORV_UNIXNAME).c_str());
+}
+
+void Identities::derive(const ADObject& account) {
+    const ADObject cached = dcCache().fetch(account.guid());
+    if (account.category() == AD_GROUP_CATEGORY)
+        deriveGroup(account, cached);
+    else
+        deriveUser(account, cached);
+}
+
+}  // namespace zorv::autozone

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace zorv {
+
+// Registers the automatic schema.
+void startAutoZone();
+
+}  // namespace zorv

@@ -1,0 +1,95 @@
+#include "base/autozone/unix_names.h"
+
+#include "base/autozone/settings.h"
+#include "base/domains/joined_domain.h"
+#include "base/domains/name_parsing.h"
+#include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/logger.h"
+#include "base/kerberos/user_names.h"
+
+namespace zorv::autozone {
+
+namespace {
+
+LogCategory logger(AUTO_ZONE_LOG);
+
+constexpr char DEFAULT_DISALLOWED[] = "\t\n /\\><?|\"'`[]{},:;~!@#$%^&*()=";
+constexpr char DEFAULT_SUBSTITUTE[] = "_";
+constexpr int64_t DEFAULT_MAX_LENGTH = 33;
+
+enum class NameFormat { sam, ntlm, kerberos };
+
+NameFormat nameFormat() {
+    const std::string format = upper(Props().getProperty(PN::AUTO_SCHEMA_NAME_FORMAT, "SAM"));
+    return format == "SAM"    ? NameFormat::sam
+           : format == "NTLM" ? NameFormat::ntlm
+                              : NameFormat::kerberos;
+}
+
+std::string directoryName(const ADObject& account) {
+    const NameFormat format = nameFormat();
+    if (format == NameFormat::kerberos) return getWinKerberosName(account);
+    const std::string name = account.getString(PN::AD_SAMACCOUNTNAME);
+    if (format == NameFormat::sam) return name;
+    return ntlmDomainMap().getNtlmDomain(DN::domainFromDN(account.dn())) + getNtlmSeparator() +
+           name;
+}
+
+std::string getDisallowedNameChars() {
+    for (const char* key :
+         {PN::AUTO_SCHEMA_UNIX_NAME_DISALLOW_CHARS, PN::AUTO_SCHEMA_HOMEDIR_ILLEGAL_CHARS})
+        if (std::string characters = Props().getProperty(key); !characters.empty())
+            return characters;
+    return DEFAULT_DISALLOWED;
+}
+
+// Empty when neither the configured substitute nor the default one is allowed.
+std::string substituteFor(const std::string& disallowed) {
+    const std::string substitute =
+        Props().getProperty(PN::AUTO_SCHEMA_SUBSTITUTE_CHARS, DEFAULT_SUBSTITUTE);
+    if (substitute.find_first_of(disallowed) == substitute.npos) return substitute;
+    LOG(logger, WARN,
+        "The substitute_chars: %s should not contain any character at unix_name_disallow_chars: %s",
+        substitute.c_str(), disallowed.c_str());
+    return disallowed.find(DEFAULT_SUBSTITUTE) == disallowed.npos ? DEFAULT_SUBSTITUTE : "";
+}
+
+std::string replaceDisallowed(const std::string& name) {
+    const std::string disallowed = getDisallowedNameChars();
+    return joinStrings(splitAny(name, disallowed), substituteFor(disallowed));
+}
+
+}  // namespace
+
+std::string genUnixName(const ADObject& account) {
+    std::string name = directoryName(account);
+    if (Props().getBool(PN::AUTO_SCHEMA_NAME_LOWER, true)) name = lower(name);
+    name = replaceDisallowed(name);
+    const int64_t longest =
+        decimalSetting(PN::AUTO_SCHEMA_MAX_UNIX_NAME_LENGTH, DEFAULT_MAX_LENGTH);
+    if (longest >= 0 && std::ssize(name) > longest) {
+        LOG(logger, DEBUG,
+            "Length of unixname \"%s\" is longer than allowable size, trimming unixname.",
+            name.c_str());
+        name.resize(longest);
+    }
+    return name;
+}
+
+std::string accountNameIn(const std::string& unixName) {
+    const NameFormat format = nameFormat();
+    if (format == NameFormat::sam) return unixName;
+    const bool isNtlm = format == NameFormat::ntlm;
+    const size_t separator = unixName.find_first_of(isNtlm ? getNtlmSeparators() : "@");
+    if (separator == unixName.npos) return unixName;
+
+    const std::string front = unixName.substr(0, separator), back = unixName.substr(separator + 1);
+    const bool isOurs = isNtlm
+                            ? equalNoCase(front, ntlmDomainMap().getNtlmDomain(joinedDomainName()))
+                            : equalNoCase(back, joinedDomainName());
+    const std::string& account = isNtlm ? back : front;
+    return isOurs && !account.empty() ? account : unixName;
+}
+
+}  // namespace zorv::autozone

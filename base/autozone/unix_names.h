@@ -1,0 +1,18 @@
+// The Unix names of the automatic zone, which are made from the names in the directory.
+#pragma once
+
+#include <string>
+
+#include "base/object/object.h"
+
+namespace zorv::autozone {
+
+// The name of a user or group in the form of `auto.schema.name.format`, without the characters that
+// are not allowed, and cut to the configured length.
+std::string genUnixName(const ADObject& account);
+
+// The sAMAccountName in a name of that form. A name of another domain than the joined one is
+// returned as it is.
+std::string accountNameIn(const std::string& unixName);
+
+}  // namespace zorv::autozone
