@@ -271,10 +271,10 @@ void VEDezurBinding::readAttributeValues(const ADObject& object, const std::stri
     ADAttribute& attribute = object[name];
     attribute = values[name];
     attribute.setClean();
-    attribute.truncated(false);
+    const std::vector<std::string> changed = markAsWhole(object, name);
     // An object that is not stored yet is still being prepared, and takes the values with it.
     if (has(ops, CacheOps::store) && isUsable(m_cache.fetch(cacheKey(object))))
-        m_cache.storeUpdateAttrs(object, {name}, ZorvCache::Indexes::keep);
+        m_cache.storeUpdateAttrs(object, changed, ZorvCache::Indexes::keep);
     LOG(logger, DEBUG, "Fetched %zu %s(s) of %s.", attribute.size(), name.c_str(),
         object.dn().c_str());
 }

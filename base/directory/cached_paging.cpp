@@ -230,7 +230,14 @@ private:
 
     PagedObjectList ask() {
         const bool stores = has(m_ops, CacheOps::store) && !NoCacheMode::isSet();
-        const PagedObjectList live = readFirstPage();
+        PagedObjectList live;
+        try {
+            live = readFirstPage();
+        } catch (const LDAPNoSuchObjectException&) {
+            // The base is gone, and the remembered answer with it.
+            if (stores) m_binding.m_cache.flush(m_binding.findMarker(m_key));
+            throw;
+        }
         live->attrHash = m_wanted.listId();
         admitPage(*live, m_ops);
         return stores ? storeAll(*live) : live;

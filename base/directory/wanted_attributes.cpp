@@ -11,6 +11,9 @@ namespace {
 
 // Its value is the id of the list that was read with extended DNs.
 constexpr char EXTENDED_DNS[] = "_ExtendedDNs";
+// The names of the attributes of which the directory sent only the first range of values. An
+// attribute's own flag is lost when its object is stored.
+constexpr char TRUNCATED_ATTRS[] = "_TruncatedAttrs";
 
 bool wantsAll(CacheOps ops) { return has(ops, CacheOps::allAttributes | CacheOps::store); }
 
@@ -27,6 +30,15 @@ void stripExtendedDNs(ADAttribute& attribute) {
         if (isExtendedDN(value)) value = DN::dnFromExtendedDN(value);
     attribute = std::move(values);
     attribute.setClean();
+}
+
+std::vector<std::string> markAsWhole(const ADObject& object, const std::string& name) {
+    object[name].truncated(false);
+    if (!object.attributeExists(TRUNCATED_ATTRS)) return {name};
+    ADAttribute::Values truncated = object[TRUNCATED_ATTRS].getValues();
+    std::erase_if(truncated, [&](const std::string& each) { return equalNoCase(each, name); });
+    object[TRUNCATED_ATTRS] = std::move(truncated);
+    return {name, TRUNCATED_ATTRS};
 }
 
 WantedAttributes::WantedAttributes(const AttributeList& names, ExtendedDN extendedDNs, CacheOps ops)
@@ -51,12 +63,18 @@ bool WantedAttributes::areCoveredBy(const ADObject& cached) const {
 void WantedAttributes::mark(const ADObject& fresh) const {
     fresh[PN::ZORV_ATTRHASH] = m_listId;
     if (m_extendedDNs == ExtendedDN::keep) fresh[EXTENDED_DNS] = m_listId;
+    ADAttribute::Values truncated;
+    for (const auto& [name, attribute] : fresh)
+        if (attribute.truncated()) truncated.push_back(attribute.name());
+    if (!truncated.empty()) fresh[TRUNCATED_ATTRS] = std::move(truncated);
 }
 
 const ADObject& WantedAttributes::adapt(const ADObject& cached) const {
-    if (m_extendedDNs == ExtendedDN::keep || cached.isNull() ||
-        !cached.attributeExists(EXTENDED_DNS))
-        return cached;
+    if (cached.isNull()) return cached;
+    if (cached.attributeExists(TRUNCATED_ATTRS))
+        for (const std::string& name : ADAttribute::Values(cached[TRUNCATED_ATTRS].getValues()))
+            cached[name].truncated(true);
+    if (m_extendedDNs == ExtendedDN::keep || !cached.attributeExists(EXTENDED_DNS)) return cached;
     cached.erase(EXTENDED_DNS);
     // The agent's own attributes keep whatever form it has given them.
     for (auto& [name, attribute] : cached)

@@ -28,7 +28,8 @@ public:
 
     // Records in an object from the directory how it was read.
     void mark(const ADObject& fresh) const;
-    // Brings the DN values of a cached copy into the wanted form, and returns it.
+    // Brings the DN values of a cached copy into the wanted form, flags its truncated attributes
+    // again, and returns the copy.
     const ADObject& adapt(const ADObject& cached) const;
 
 private:
@@ -39,6 +40,10 @@ private:
     const unsigned m_listId;
     const ExtendedDN m_extendedDNs;
 };
+
+// Records that the object now has all values of the attribute. Returns the names of the attributes
+// that a cached copy needs in order to know the same.
+std::vector<std::string> markAsWhole(const ADObject& object, const std::string& name);
 
 bool isExtendedDN(std::string_view value);
 // Reduces the attribute's extended DNs to plain ones. That is no change to send to the directory.
