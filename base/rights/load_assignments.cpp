@@ -1,6 +1,7 @@
 // Loads who holds which role.
 
 #include "base/cache/categories.h"
+#include "base/directory/bindings.h"
 #include "base/directory/find.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -13,6 +14,7 @@
 #include "base/rights/insert_row.h"
 #include "base/rights/principal_type.h"
 #include "base/rights/sam_loader.h"
+#include "base/users/attribute_lists.h"
 #include "base/users/find.h"
 
 namespace zorv::sam {
@@ -75,13 +77,46 @@ bool isDirectoryGroupName(const std::string& unixName) {
     return isUsable(findGroupByUnixName(unixName, PrivateGroups::include));
 }
 
+// A principal of another forest has no DN in its key, only "cn=" and its SID.
+bool isForeignKey(const std::string& key) { return key.find(",dc=") == key.npos; }
+std::string sidOfForeignKey(const std::string& key) { return upper(DN::cnFromDn(key)); }
+
+// A lost connection fails the build. While this guard lives, that holds only for the joined domain:
+// otherwise no right could be taken away as long as some member's forest is out of reach.
+class IgnoreOtherDomainsOutages final {
+public:
+    ~IgnoreOtherDomainsOutages() {
+        if (m_joinedDomain->isAvailable()) getCacheAccess().disconnectCount = m_count;
+    }
+
+private:
+    const BindingPtr m_joinedDomain = dcBinding();
+    const int m_count = getCacheAccess().disconnectCount;
+};
+
 // A group that this host may not read, or that is of another forest, doesn't stop the build.
 ADObject fetchGroup(const std::string& member, bool isForeign, CacheOps ops) {
+    const IgnoreOtherDomainsOutages guard;
     try {
         return fetchGroupMembersDN(member, ops);
     } catch (const ZORVException& e) {
         if (!isForeign && e.rc() != result::NAME_BLOCKED) throw;
         return nullptr;
+    }
+}
+
+// Empty when the principal's forest can't be asked or doesn't trust ours.
+std::string categoryOfForeignPrincipal(const std::string& key) {
+    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const IgnoreOtherDomainsOutages guard;
+    try {
+        const ADObject found =
+            find(SID(sidOfForeignKey(key)), *getUserAndGroupAttributes(), defaultOps);
+        return isUsable(found) && !found.attributeExists(PN::ZORV_FAKEOBJECT) ? found.category()
+                                                                              : "";
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "IsGroup() failed to find group: %s", e.what());
+        return {};
     }
 }
 
@@ -169,13 +204,21 @@ void SamLoader::assignToLocalMembers(const ADObject& object, const Assignment& a
 
 void SamLoader::assignToDirectoryMember(const std::string& member, const Assignment& assignment) {
     const std::string key = substringBefore(lower(DN::dnFromExtendedDN(member)), FOREIGN_CONTAINER);
-    std::string_view type = assignment.record.principalType;
-    if (type.empty()) type = isGroup(member) ? PrincipalType::GROUP : PrincipalType::USER;
+    const auto assignAs = [&](std::string_view type) {
+        if (type != PrincipalType::GROUP)
+            addRows(assignment, type, key);
+        else if (const auto sid = groupSid(member, key))
+            addRows(assignment, type, *sid);
+    };
+    if (!assignment.record.principalType.empty()) return assignAs(assignment.record.principalType);
+    if (!isForeignKey(key))
+        return assignAs(isGroup(member) ? PrincipalType::GROUP : PrincipalType::USER);
 
-    if (type != PrincipalType::GROUP)
-        addRows(assignment, type, key);
-    else if (const auto sid = groupSid(member, key))
-        addRows(assignment, type, *sid);
+    // A SID of unknown kind gets the rows of both kinds; those of the wrong kind match nobody.
+    const std::string category = categoryOfForeignPrincipal(key);
+    const bool isKnownUser = category == AD_USER_CATEGORY || category == PN::AD_CATEGORY_COMPUTER;
+    if (category != AD_GROUP_CATEGORY) assignAs(PrincipalType::USER);
+    if (!isKnownUser) assignAs(PrincipalType::GROUP);
 }
 
 bool SamLoader::isGroup(const std::string& member) const {
@@ -196,14 +239,14 @@ bool SamLoader::isGroup(const std::string& member) const {
 std::optional<std::string> SamLoader::groupSid(const std::string& member, const std::string& key) {
     if (const auto known = m_groupSids.find(key); known != m_groupSids.end()) return known->second;
 
-    const bool isForeign = key.find(",dc=") == key.npos;
+    const bool isForeign = isForeignKey(key);
     const ADObject group = fetchGroup(member, isForeign, m_lookupFlags);
     std::optional<std::string> sid;
     if (isUsable(group)) {
         sid = group.sid().toMSString();
         expandGroup(group);
     } else if (isForeign) {
-        sid = upper(DN::cnFromDn(key));
+        sid = sidOfForeignKey(key);
         LOG(logger, INFO,
             "Unable to fetch foreign group object (%s) and its members from foreign forest. Group "
             "member are not updated to XR cache, simply add the role assigned to the group's SID "

@@ -1,6 +1,3 @@
-#include <dlfcn.h>
-#include <ldap.h>
-
 #include <atomic>
 #include <filesystem>
 
@@ -21,30 +18,7 @@
 #include "base/users/find.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
-
-namespace {
-
-// Sees each search before it is sent, and may change the attributes that it asks for.
-zorv::Slot<void(std::string_view, zorv::Texts&)> searchHook([](auto, auto&) {});
-
-}  // namespace
-
-// Takes the place of the LDAP library's function, since the messages themselves are sealed.
-extern "C" int ldap_search_ext(LDAP* ldap, const char* base, int scope, const char* filter,
-                               char** attributes, int namesOnly, LDAPControl** serverControls,
-                               LDAPControl** clientControls, timeval* limit, int sizeLimit,
-                               int* id) {
-    static const auto real =
-        reinterpret_cast<decltype(&ldap_search_ext)>(dlsym(RTLD_NEXT, "ldap_search_ext"));
-    zorv::Texts names;
-    for (char** name = attributes; name && *name; ++name) names.push_back(*name);
-    searchHook(filter ? filter : "", names);
-    std::vector<char*> asked;
-    for (std::string& name : names) asked.push_back(name.data());
-    asked.push_back(nullptr);
-    return real(ldap, base, scope, filter, names.empty() ? attributes : asked.data(), namesOnly,
-                serverControls, clientControls, limit, sizeLimit, id);
-}
+#include "tests/directory/search_hook.h"
 
 namespace zorv {
 namespace {
@@ -321,16 +295,8 @@ group("ranged", GLOBAL, *names)
 print(*map(sid, names))
 )py");
     startAgent();
-    // Samba never cuts an answer by itself, but gives the range that it is asked for.
     std::atomic<int> ranges = 0;
-    searchHook.fill([&](std::string_view, Texts& attributes) {
-        for (std::string& name : attributes) {
-            if (name != "member" && !name.starts_with("member;range=")) continue;
-            const int64_t first = stringToInt64(name.substr(name.find('=') + 1));
-            name = VS("member;range=%ld-%ld", first, first + 9);
-            ++ranges;
-        }
-    });
+    answerInRanges("member", 10, ranges);
     EXPECT_EQ(membersOf("ranged", "_ExpandedADMembers"), sids);
     EXPECT_EQ(ranges, 3);
 }

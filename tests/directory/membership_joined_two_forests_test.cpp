@@ -19,10 +19,7 @@ protected:
     static void SetUpTestSuite() {
         olga = addForeignUser("olga");
         otto = addForeignUser("otto");
-        visitors =
-            trim(outputOf(R"($ON_DC3 sh -c 'tool() { samba-tool group "$@" -s /mnt/etc/smb.conf; }
-            tool add visitors >/dev/null; tool addmembers visitors otto >/dev/null
-            tool show visitors' | sed -n 's/^objectSid: //p')"));
+        visitors = addForeignGroup("visitors", "otto");
         withAccounts(VS(R"py(
 group("callers", LOCAL, "ann", "S-1-5-11", "<SID=%1$s>", "<SID=%2$s>")
 group("all-callers", LOCAL, "callers")

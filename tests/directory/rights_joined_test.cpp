@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "base/directory/find.h"
+#include "base/dns/servers.h"
 #include "base/dns/test_daemon.h"
 #include "base/domains/joined_domain.h"
 #include "base/membership/user_groups.h"
@@ -17,6 +18,7 @@
 #include "base/rights/xr_cache.h"
 #include "base/users/find.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 #include "tests/directory/store_editor.h"
 
 namespace zorv::sam {
@@ -101,7 +103,10 @@ protected:
         setenv("TZ", "UTC", 1);
         tzset();
     }
-    ~Rights() override { stopAgent(); }
+    ~Rights() override {
+        stopAgent();
+        searchHook.fill({});
+    }
 
     void startInWeb() {
         editZones(STORES);
@@ -161,6 +166,7 @@ TEST_F(Rights, AnswerAsTheStoresSay) {
     EXPECT_THAT(rowsOf(office, "xrdo_runas"), ElementsAre("root:adm"));
     EXPECT_THAT(rowsOf(GetRolesForUser(users["user0013"]), "computer_role"),
                 ElementsAre("web servers"));
+    EXPECT_THAT(PermoraInfo(), HasSubstr("\n    " + sidOfAccount("outer") + "\n"));
     // Without a list of groups, the cache's table of members answers.
     EXPECT_TRUE(PamAppOk(ADObject("CN=bob,OU=Staff,DC=corp,DC=test"), "login"));
 
@@ -216,6 +222,51 @@ add("CN=eve,CN=Users," + zone_dn("web"), "serviceConnectionPoint", displayName="
         EXPECT_EQ(loadSamAndReload({.force = true}), LoadResult::installed);
     }
     EXPECT_TRUE(mayUseSsh("user0014"));
+}
+
+TEST_F(Rights, AreTheSameFromTheObjectCache) {
+    startInWeb();
+    // Even a load from the directory takes all but the first 500 assignments from the object cache.
+    // The controller chooses their order, so there are many long ones.
+    editZones(R"(
+role, people = defined("role-ssh"), "CN=user%04d,OU=People,DC=corp,DC=test"
+for number in range(520):
+    add(f"CN=team{number},{part_dn('Role', 'web')}", "msDS-AzRole", msDS_AzApplicationData="ptype=u",
+        msDS_TasksForAzRole=role,
+        msDS_MembersForAzRole=[people % (101 + number + i) for i in range(3 if number % 4 == 0 else 0)])
+remove(part_dn("Role", "europe", "web servers"))
+touch("web", "asg"); touch("europe", "asg"))");
+    std::atomic<int> requests = 0;
+    answerInRanges("msDS-MembersForAzRole", 2, requests);
+    const auto expectCurrentAnswers = [](const char* source) {
+        EXPECT_EQ(loadSamAndReload({.force = true}), LoadResult::installed) << source;
+        int allowed = 0;
+        for (int i = 101; i <= 620; ++i) allowed += mayUseSsh(VS("user%04d", i));
+        EXPECT_EQ(allowed, 130 * 3) << source;
+        EXPECT_FALSE(mayUseSsh("user0013")) << source;
+    };
+
+    expectCurrentAnswers("directory");
+    expectCurrentAnswers("object cache");
+    searchHook.fill({});
+}
+
+TEST_F(Rights, AreLoadedInTheBackgroundAfterAnotherLoad) {
+    startInWeb();
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::minutes(5));
+        EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
+    }
+    revokeFromUser10();
+    {
+        const BuildLock lock = BuildLock::acquire(Deadline::never());
+        DeleteCache(Reload::background);
+        awaitBackgroundWork();
+    }
+    EXPECT_TRUE(mayUseSsh("user0010"));
+    m_clock.advance(std::chrono::seconds(31));
+    awaitBackgroundWork();
+    EXPECT_FALSE(mayUseSsh("user0010"));
 }
 
 TEST_F(Rights, SurviveBrokenLoads) {
@@ -356,10 +407,14 @@ assign("classic", "mixed", "role-inmate", header, ["developers", "dee"])
     EXPECT_THAT(rowsOf(roles, "rsh"), ElementsAre("jail"));
     EXPECT_EQ(roles.back().getInt("operation", 0), 0x4000001);
     EXPECT_EQ(roles.back().getInt("flags", 0), 0x8000000);
+    EXPECT_FALSE(GetRolesForUser(LocalUser{"daemon", "1", "1"}).at(0).attributeExists("offline"));
 
     goOffline();
     m_clock.advance(std::chrono::minutes(2));
     EXPECT_TRUE(Enabled());
+    EXPECT_THROW(sweep(SweepDepth::deep, Deadline::after(std::chrono::seconds(10))),
+                 DNSUnavailableException);
+    EXPECT_TRUE(GetRolesForUser(LocalUser{"daemon", "1", "1"}).at(0).getBool("offline", false));
     configure("xr.enabled: No");
     EXPECT_FALSE(Enabled());
 }

@@ -76,6 +76,14 @@ inline std::string addForeignUser(const std::string& name) {
                          " -s /mnt/etc/smb.conf' | sed -n 's/^objectSid: //p'"));
 }
 
+// Makes a group with one member in the other forest, and returns the SID.
+inline std::string addForeignGroup(const std::string& name, const std::string& member) {
+    return trim(outputOf(VS(R"($ON_DC3 sh -c 'tool() { samba-tool group "$@" -s /mnt/etc/smb.conf; }
+        tool add %1$s >/dev/null; tool addmembers %1$s %2$s >/dev/null
+        tool show %1$s' | sed -n 's/^objectSid: //p')",
+                            name.c_str(), member.c_str())));
+}
+
 // The values of an attribute; none when the object lacks it.
 inline Texts valuesIn(const ADObject& object, const char* name) {
     return object.attributeExists(name) ? object[name].getValues() : Texts();

@@ -34,7 +34,9 @@ def part_dn(kind, zone, scope=None):
 
 
 def find(name, base=None):
-    """The DN of an account, or of the object with that cn below `base`."""
+    """The DN of an account or a SID, or of the object with that cn below `base`."""
+    if name.startswith("S-1-"):
+        return f"<SID={name}>"
     key = "cn" if base else "sAMAccountName"
     return str(sam.search(base, expression=f"({key}={name})", attrs=[])[0].dn)
 
