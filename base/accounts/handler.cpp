@@ -73,7 +73,10 @@ LocalAccountHandler::Rights LocalAccountHandler::readRights() {
     Rights rights{.cacheTime = sam::GetCacheTime(), .assignments = {}};
     try {
         if (!sam::Enabled()) return rights;
-        const auto& found = *(rights.assignments = GetAssignmentsForLocal(sam::Roles::visibleOnly));
+        const bool outOfDate = sam::cacheMayBeOutOfDate();
+        auto& found = rights.assignments.emplace(GetAssignmentsForLocal(sam::Roles::visibleOnly));
+        // The profiles are read afresh, and a new profile's role may not have been loaded yet.
+        found.mayBeIncomplete |= outOfDate;
         LOG(logger, DEBUG,
             "Get Assignments for local accounts: groupRA.size()=%zu, userRA.size()=%zu, "
             "uidRA.size()=%zu, allLocals=%d",

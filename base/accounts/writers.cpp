@@ -127,7 +127,10 @@ private:
             const LocalUser* user = managedRecord(m_zone.users, line);
             if (!user) {
                 const bool orphaned = line.isEntry() && !m_keptNames.contains(line.name());
-                m_strict.users&& orphaned ? draft.drop(line) : draft.keep(line);
+                if (m_strict.users && orphaned)
+                    draft.drop(line);
+                else
+                    draft.keep(line);
             } else if (user->state == State::removed) {
                 draft.drop(line);
             } else if (draft.hasHandled(user->name)) {

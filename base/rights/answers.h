@@ -67,7 +67,7 @@ struct LocalAccountAssignments {
     // As decimal text.
     std::set<std::string> uids;
     bool allUsers = false;
-    // The load has left out a malformed role or assignment, so further accounts may have a role.
+    // Further accounts may have a role, as when the load has left out a malformed assignment.
     bool mayBeIncomplete = false;
 
     friend bool operator==(const LocalAccountAssignments&,

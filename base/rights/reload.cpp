@@ -1,5 +1,7 @@
 #include "base/rights/reload.h"
 
+#include <atomic>
+
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
@@ -21,6 +23,8 @@ LogCategory markerLogger("sam.loader.marker");
 constexpr std::chrono::minutes LONGEST_LOAD{30};
 // When a background load that met a running one tries again.
 constexpr std::chrono::seconds BUSY_RETRY_DELAY{30};
+
+std::atomic<bool> lastLoadFellShort{false};
 
 // Never waits for another load: the other tasks of its queue would wait with it.
 class CacheReload final : public RandomDelayQueueAble {
@@ -88,9 +92,12 @@ LoadResult loadIfEnabled(LoadOptions options) {
 
 LoadResult loadSamAndReload(LoadOptions options) {
     const LoadResult result = loadIfEnabled(options);
+    lastLoadFellShort = result == LoadResult::busy || result == LoadResult::failed;
     rightsLoadedSlot()(options.reloadFromAD ? LoadCause::reloadFromAD : LoadCause::reload);
     return result;
 }
+
+bool cacheMayBeOutOfDate() { return lastLoadFellShort; }
 
 void ScheduleBGRefresh(std::string_view key, std::chrono::seconds delay, LoadOptions options) {
     const auto queue = getTimeQueue(PN::BG_SECOND);

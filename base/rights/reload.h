@@ -32,6 +32,10 @@ enum class LoadResult {
 // local accounts and the always-permitted logins. Throws what `Enabled` throws.
 LoadResult loadSamAndReload(LoadOptions options = {});
 
+// Whether this process's last `loadSamAndReload` was busy or failed, so that the directory may have
+// assignments that the cache lacks.
+bool cacheMayBeOutOfDate();
+
 // Queues `loadSamAndReload` on the time queue "bg-SECOND", in place of a queued load with the same
 // key and options. Does nothing without that queue and never throws.
 void ScheduleBGRefresh(std::string_view key, std::chrono::seconds delay = {},

@@ -4,8 +4,10 @@
 
 #include "base/accounts/always_permitted.h"
 #include "base/accounts/handler.h"
+#include "base/accounts/profile_helper.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/file_stamp.h"
+#include "base/rights/build_lock.h"
 #include "base/rights/reload.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/store_editor.h"
@@ -117,6 +119,57 @@ TEST_F(Accounts, AreWrittenAsTheZonesSay) {
     m_clock.advance(std::chrono::seconds(6));
     awaitBackgroundWork();
     EXPECT_THAT(readFile(SHADOW_PATH), HasSubstr("\napp:!SET:"));
+}
+
+TEST_F(Accounts, AreReadAnewWhenDeclaredExpired) {
+    startManaging();
+    ASSERT_EQ(reload(), Result::done);
+    // The container doesn't tell of this change, by which the group inherits its members.
+    editZones(R"(replace("CN=ops,CN=LocalGroups," + zone_dn("web"), "keywords", ["login:ops"]))");
+    EXPECT_EQ(reload(), Result::done);
+    EXPECT_THAT(readFile(GROUP_PATH), EndsWith("ops:x:700:batch,own\n"));
+
+    m_clock.advance(std::chrono::seconds(2));
+    SetAllLocalAcctExpired(wallSeconds());
+    EXPECT_EQ(reload(), Result::done);
+    EXPECT_THAT(readFile(GROUP_PATH), EndsWith("ops:x:700:root\n"));
+    SetAllLocalAcctExpired(0);
+}
+
+TEST_F(Accounts, AreRetriedLessOftenWhileAFaultLasts) {
+    startManaging("quorad.local.account.update.interval: 300");
+    const auto isWrittenAfter = [&](int seconds) {
+        m_clock.advance(std::chrono::seconds(seconds));
+        awaitBackgroundWork();
+        return readFile(PASSWD_PATH).find("\napp:") != std::string::npos;
+    };
+    fs::rename(GROUP_PATH, "/etc/group.away");
+    EXPECT_EQ(reload(), Result::failed);
+    EXPECT_FALSE(isWrittenAfter(301));
+    fs::rename("/etc/group.away", GROUP_PATH);
+    EXPECT_FALSE(isWrittenAfter(301));
+    EXPECT_TRUE(isWrittenAfter(301));
+}
+
+TEST_F(Accounts, AreNotRemovedByRolesThatMayBeOutOfDate) {
+    startManaging("quorad.local.account.manage.strict: true");
+    outputOf("useradd -r -u 902 -g 0 -p HASH solo");
+    editZones(R"(
+profile("web", "User", "solo", "uid:902", "gid:0", "home:/tmp", "shell:/bin/sh", "profileflag:1")
+assign("web", "newcomer", "role-listed", "ptype=#", local="solo"); touch("web"))");
+    {
+        const sam::BuildLock lock = sam::BuildLock::acquire(Deadline::never());
+        EXPECT_EQ(sam::loadSamAndReload(), sam::LoadResult::busy);
+        EXPECT_THAT(readFile(SHADOW_PATH), HasSubstr("solo:HASH:"));
+    }
+    editZones(R"(remove(container_dn("europe")))");
+    EXPECT_EQ(sam::loadSamAndReload(), sam::LoadResult::failed);
+    EXPECT_THAT(readFile(SHADOW_PATH), HasSubstr("solo:HASH:"));
+
+    editZones(R"(new_store("europe"); remove(defined("newcomer")); touch("web"))");
+    EXPECT_EQ(sam::loadSamAndReload(), sam::LoadResult::installed);
+    EXPECT_THAT(readFile(SHADOW_PATH), Not(HasSubstr("solo:")));
+    editZones(R"(remove("CN=solo,CN=LocalUsers," + zone_dn("web")))");
 }
 
 TEST_F(Accounts, AreNotRemovedOnIncompleteData) {
