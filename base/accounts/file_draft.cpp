@@ -22,6 +22,7 @@ bool FileDraft::commit() const {
     if (!m_changed) return false;
     std::vector<std::string_view> lines = m_hostLines;
     lines.insert(lines.end(), m_managedLines.begin(), m_managedLines.end());
+    lines.insert(lines.end(), m_lastLines.begin(), m_lastLines.end());
     m_file.replaceBy(lines);
     for (const Event& event : m_events) recordAccountEvent(event.id, event.name);
     return true;

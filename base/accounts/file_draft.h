@@ -19,8 +19,10 @@ public:
 
     explicit FileDraft(const AccountFileText& file) : m_file(file) {}
 
-    // Each line of the file goes to one of these three.
+    // Each line of the file goes to one of these four.
     void keep(const AccountLine& line) { m_hostLines.push_back(line.text); }
+    // Keeps the line, but behind the managed entries.
+    void keepBehind(const AccountLine& line) { m_lastLines.push_back(line.text); }
     void drop(const AccountLine& line);
     // Unless the line `differs` from the old one, the file isn't rewritten for its sake.
     void replace(const AccountLine& line, Shredder managedLine, bool differs);
@@ -44,6 +46,7 @@ private:
     const AccountFileText& m_file;
     std::vector<std::string_view> m_hostLines;
     std::vector<Shredder> m_managedLines;
+    std::vector<std::string_view> m_lastLines;
     std::unordered_set<std::string_view> m_handled;
     std::vector<Event> m_events;
     bool m_changed = false;

@@ -121,11 +121,19 @@ private:
                       password.view() != line.password());
     }
 
+    bool isDisabledByZone(std::string_view name) const {
+        const auto user = m_zone.users.find(name);
+        return user != m_zone.users.end() && user->second.state == State::disabled;
+    }
+
     void updateLocalShadowFile() {
         FileDraft draft(*m_files.shadow);
         for (const AccountLine& line : m_files.shadow->lines()) {
             const LocalUser* user = managedRecord(m_zone.users, line);
-            if (!user) {
+            if (!line.isEntry() && isDisabledByZone(line.name())) {
+                // The C library may accept this line, and takes the first line of a name.
+                draft.keepBehind(line);
+            } else if (!user) {
                 const bool orphaned = line.isEntry() && !m_keptNames.contains(line.name());
                 if (m_strict.users && orphaned)
                     draft.drop(line);

@@ -1,5 +1,7 @@
 // From profiles to lines.
 
+#include <shadow.h>
+
 #include "base/accounts/always_permitted.h"
 #include "base/accounts/profile_helper.h"
 #include "base/accounts/test_accounts.h"
@@ -94,6 +96,17 @@ TEST_F(Writers, AddChangeLockAndRemoveUsers) {
     EXPECT_THAT(changes.locked, ElementsAre("bo", "di"));
     EXPECT_THAT(changes.unlocked, ElementsAre("al"));
     EXPECT_THAT(changes.removed, ElementsAre("cy"));
+    expectSecondRunIdle();
+}
+
+// The C library accepts a shadow line of five fields, and takes the first line of a name.
+TEST_F(Writers, DisableAUserWhoseShadowLineIsShort) {
+    setFiles(ROOT + "old:x:501:100::/tmp:/bin/sh\n", "old:HASH:1:0:99\nroot:*:1::::::\n", "");
+    add(zoneUser("old", 501, State::disabled));
+    EXPECT_THAT(update().changes.locked, ElementsAre("old"));
+    EXPECT_EQ(readFile(SHADOW_PATH), "root:*:1::::::\nold:!:::::::\nold:HASH:1:0:99\n");
+    const spwd* entry = getspnam("old");
+    EXPECT_STREQ(entry ? entry->sp_pwdp : "none", "!");
     expectSecondRunIdle();
 }
 
