@@ -1,7 +1,10 @@
 #include "base/tickets/pac_buffer.h"
 
+#include <ostream>
+
 #include "base/foundation/encoding.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/hex.h"
 
 namespace zorv::PacParser {
 
@@ -84,6 +87,13 @@ SID Buffer::getSid() {
     if (!sid) throw BadDataException("SID cannot be extracted", 0);
     getBytes(sid->binary().size());
     return *sid;
+}
+
+void Buffer::dump(std::ostream& out) const {
+    constexpr size_t BYTES_PER_LINE = 40;
+    if (m_bytes.empty()) out << "offset larger than length\n";
+    for (size_t start = 0; start < m_bytes.size(); start += BYTES_PER_LINE)
+        out << printableOrHex(m_bytes.substr(start, BYTES_PER_LINE)) << '\n';
 }
 
 }  // namespace zorv::PacParser

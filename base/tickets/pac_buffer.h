@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 
@@ -39,6 +40,9 @@ public:
 
     // The bytes that have not been read yet.
     std::string_view rest() const { return m_bytes.substr(m_cursor); }
+
+    // For debugging: prints all bytes, read or not, in lines of 40, each as text or in hexadecimal.
+    void dump(std::ostream& out) const;
 
 private:
     void align(size_t size);

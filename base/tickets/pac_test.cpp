@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 #include "base/dns/test_daemon.h"
 #include "base/foundation/bytes.h"
 #include "base/foundation/file_time.h"
 #include "base/foundation/hex.h"
 #include "base/kerberos/test_keytab.h"
+#include "base/tickets/pac_buffer.h"
 #include "base/tickets/ticket_pac.h"
 
 namespace zorv {
@@ -34,6 +37,15 @@ std::string errorOf(Read read, const std::string& input) {
     } catch (const BadDataException& e) {
         return VS("%s (%d)", e.what(), e.rc());
     }
+}
+
+TEST(Pac, BufferIsDumpedWhole) {
+    const std::string text(40, 'a'), bytes = text + "\1\2";
+    Buffer buffer(bytes, Buffer::Alignment::none);
+    buffer.getUint32();
+    std::ostringstream out;
+    buffer.dump(out);
+    EXPECT_EQ(out.str(), text + "\n" + printableOrHex("\1\2") + "\n");
 }
 
 TEST(Pac, DecodesWhatSambaPacks) {
