@@ -248,15 +248,18 @@ bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
     }
 }
 
-void updateGroupUsersVisibility(const ADObject& group, CacheOps ops) {
+bool updateGroupUsersVisibility(const ADObject& group, CacheOps ops) {
     // The names that an override gives don't follow from the directory side.
-    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false) || hasOverriddenSubGroup(group)) return;
+    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return true;
+    if (hasOverriddenSubGroup(group)) return false;
     try {
-        if (const auto visible = visibleMembers(group, ops))
-            store(group, writeLists(group, *visible, UNIX_LISTS), CacheOps::store);
+        const auto visible = visibleMembers(group, ops);
+        if (visible) store(group, writeLists(group, *visible, UNIX_LISTS), CacheOps::store);
+        return visible.has_value();
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "update visible: keeping the members of %s: %s", group.dn().c_str(),
             e.what());
+        return false;
     }
 }
 

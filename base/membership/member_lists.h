@@ -62,8 +62,9 @@ bool canCheckForChanges();
 // were built. True also when there is any doubt.
 bool subGroupsNeedRefresh(const ADObject& group, MemberSide side);
 
-// Builds the Unix side anew from the cached members that are visible now, without a search. It
-// stays as it is when a member that it lists may have left the cache. Logs failures.
-void updateGroupUsersVisibility(const ADObject& group, CacheOps ops);
+// Builds the Unix side anew from the cached members that are visible now, without a search.
+// Returns false, and changes nothing, when the cache can't tell: a listed member has left the
+// cache, an override sets the members of a nested group, or a member's roles are not known.
+bool updateGroupUsersVisibility(const ADObject& group, CacheOps ops);
 
 }  // namespace zorv

@@ -357,7 +357,8 @@ TEST_F(Membership, ChangesFlushGroupsOrTellTheRolesWhenConfigured) {
 TEST_F(Membership, SurvivesRefreshesThatFindNoChange) {
     withAccounts(
         "group('steady', GLOBAL, 'ann', 'bob', 'eve'); group('set', GLOBAL, 'ann', 'bob')\n"
-        "group('above-set', GLOBAL, 'set')");
+        "group('above-set', GLOBAL, 'set')\n"
+        "user('left', 11007); group('swept', GLOBAL, 'ann', 'left')");
     startAgent();
     const auto refreshInBackground = [&](const char* name) {
         clock.advance(61s);
@@ -367,14 +368,17 @@ TEST_F(Membership, SurvivesRefreshesThatFindNoChange) {
     };
     EXPECT_EQ(membersOf("steady"), (Texts{"ann", "bob"}));
 
-    // A cached member who is no Unix user any more goes; one who has left the cache stays.
+    // A cached member who is no Unix user any more goes.
     const ADObject bob = findUserByName("bob");
     bob.erase("_UnixName");
     dcCache().store(bob);
     EXPECT_EQ(refreshInBackground("steady"), Texts{"ann"});
-    dcCache().flush(bob);
-    dcCache().flush(findUserByName("ann"));
-    EXPECT_EQ(refreshInBackground("steady"), Texts{"ann"});
+
+    // Of members who have left the cache, only the directory can say who goes.
+    EXPECT_EQ(membersOf("swept"), (Texts{"ann", "left"}));
+    withAccounts("sam.delete('CN=left,CN=Users,CN=classic,OU=Zones,DC=corp,DC=test')");
+    for (const char* name : {"ann", "left"}) dcCache().flush(findUserByName(name));
+    EXPECT_EQ(refreshInBackground("swept"), Texts{"ann"});
 
     const ADObject overridden = groupNamed("set");
     overridden["_MembershipOver"] = true;
