@@ -116,7 +116,7 @@ int renewUser(KerberosContext& context, RenewalPass& pass, const std::string& na
         return reissueFromKey(context, principal, cache);
     };
     const RenewalPass::Outcome outcome =
-        pass.refresh({*owner, principalTestFor(user), reissue, /*removesDeadCaches=*/true}, due);
+        pass.refresh({*owner, principalTestFor(user), reissue}, due);
     if (pass.needsCache(outcome)) {
         LOG(logger, DEBUG,
             "No Kerberos credentials caches found for %s - user login while disconnected.",
@@ -225,7 +225,9 @@ int renewServiceAccount(krb5_context context, RenewalPass& pass, const std::stri
     for (const std::string& name : *names)
         count += attemptFor(name, [&] {
             const auto owner = IsInExclusionList(name) ? std::nullopt : findUnixUser(name);
-            return owner ? pass.refresh({*owner, isOwn, reissue}, Due::soonEnding).updated : 0;
+            if (!owner) return 0;
+            const TgtHolder holder{*owner, isOwn, reissue, "service account " + account};
+            return pass.refresh(holder, Due::soonEnding).updated;
         });
     return count;
 }
@@ -252,8 +254,8 @@ int renewBatchUser(krb5_context context, RenewalPass& pass, const RenewalKeytab&
     const std::string principal = getKerberosName(owner->name, user);
     const KerberosPrincipal client = parsePrincipal(context, principal);
     const auto logon = [&](auto...) { return logonWithKeytab(context, client, keytab.path); };
-    const RenewalPass::Outcome outcome =
-        pass.refresh({*owner, principalTestFor(user), logon}, Due::soonEnding);
+    const RenewalPass::Outcome outcome = pass.refresh(
+        {*owner, principalTestFor(user), logon, "user " + owner->name}, Due::soonEnding);
     if (!pass.needsCache(outcome)) return outcome.updated;
 
     LOG(logger, DEBUG, "Get credential for infinite renewal user %s.", owner->name.c_str());

@@ -76,22 +76,9 @@ bool RenewalPass::needsCache(const Outcome& outcome) const {
            (!outcome.fixedCacheIsTaken || Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true));
 }
 
-std::optional<KerberosCreds> RenewalPass::tryReissue(const TgtHolder& holder,
-                                                     const UserCCache& cache, krb5_ccache open,
-                                                     krb5_principal client) const {
-    try {
-        return holder.reissue(open, client);
-    } catch (const ZORVException& e) {
-        LOG(logger, WARN, "Failed to reissue credentials in '%s' for %s: %s, try to renew it.",
-            cache.name.c_str(), holder.owner.name.c_str(), e.what());
-        return std::nullopt;
-    }
-}
-
 void RenewalPass::refresh(const TgtHolder& holder, Due due, const UserCCache& cache,
                           Outcome& outcome) {
-    const Krb5CCacheOps& ops = getOps(cache.name);
-    const OpenCCache open = ops.open(m_context, cache);
+    const OpenCCache open = getOps(cache.name).open(m_context, cache);
     KerberosPrincipal client(m_context);
     checkKerberos(krb5_cc_get_principal(m_context, open, client.out()), "krb5_cc_get_principal");
     const std::string principal = unparsePrincipal(m_context, client);
@@ -103,28 +90,61 @@ void RenewalPass::refresh(const TgtHolder& holder, Due due, const UserCCache& ca
     ++outcome.found;
     if (due == Due::soonEnding && !tgtWillExpireBefore(m_context, m_threshold, open, cache.name))
         return;
+    outcome.updated += holder.unattendedName.empty()
+                           ? refreshLoggedOn(holder, cache, open, client)
+                           : refreshUnattended(holder, cache, open, client);
+}
 
-    LOG(logger, DEBUG, "processing credential cache %s for user %s.", cache.name.c_str(),
-        principal.c_str());
-    std::optional<KerberosCreds> tgt = tryReissue(holder, cache, open, client);
-    if (tgt) {
-        LOG(logger, DEBUG, "Reissued credentials in %s: %s.", cache.name.c_str(),
-            principal.c_str());
-    } else if (const auto code = renewTgt(m_context, open, client, tgt.emplace(m_context))) {
-        LOG(logger, INFO, "renew creds failed for %s (%s),", principal.c_str(),
-            KerbMessage(code, "renewKrb5Credentials").c_str());
-        if (holder.removesDeadCaches &&
-            (code == KRB5KRB_AP_ERR_TKT_EXPIRED || code == KRB5_CC_NOTFOUND)) {
-            LOG(logger, DEBUG, "Destroy credentail cache '%s' for user %s.", cache.name.c_str(),
-                principal.c_str());
-            ops.cleanup(m_context, cache, principal);
-        }
-        return;
+bool RenewalPass::refreshLoggedOn(const TgtHolder& holder, const UserCCache& cache,
+                                  krb5_ccache open, krb5_principal client) {
+    const std::string principal = unparsePrincipal(m_context, client);
+    const char *const name = cache.name.c_str(), *const who = principal.c_str();
+    LOG(logger, DEBUG, "processing credential cache %s for user %s.", name, who);
+    std::optional<KerberosCreds> tgt;
+    try {
+        tgt = holder.reissue(open, client);
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "Failed to reissue credentials in '%s' for %s: %s, try to renew it.",
+            name, who, e.what());
     }
-    ops.store(m_context, cache.name, holder.owner, **tgt);
-    LOG(logger, DEBUG, "Kerberos credentials in '%s' successfully updated for %s ",
-        cache.name.c_str(), holder.owner.name.c_str());
-    ++outcome.updated;
+    if (tgt) {
+        LOG(logger, DEBUG, "Reissued credentials in %s: %s.", name, who);
+    } else if (const auto code = renewTgt(m_context, open, client, tgt.emplace(m_context))) {
+        LOG(logger, INFO, "renew creds failed for %s (%s),", who,
+            KerbMessage(code, "renewKrb5Credentials").c_str());
+        if (code == KRB5KRB_AP_ERR_TKT_EXPIRED || code == KRB5_CC_NOTFOUND) {
+            LOG(logger, DEBUG, "Destroy credentail cache '%s' for user %s.", name, who);
+            getOps(cache.name).cleanup(m_context, cache, principal);
+        }
+        return false;
+    }
+    storeUserCredentials(m_context, cache.name, holder.owner, **tgt);
+    LOG(logger, DEBUG, "Kerberos credentials in '%s' successfully updated for %s ", name,
+        holder.owner.name.c_str());
+    return true;
+}
+
+bool RenewalPass::refreshUnattended(const TgtHolder& holder, const UserCCache& cache,
+                                    krb5_ccache open, krb5_principal client) {
+    const char *const name = cache.name.c_str(), *const who = holder.unattendedName.c_str();
+    std::optional<KerberosCreds> tgt;
+    try {
+        tgt = holder.reissue(open, client);
+    } catch (const ZORVException& e) {
+        LOG(logger, WARN, "Failed to reissue credential in '%s' for %s: %s, try to renew it.", name,
+            who, e.what());
+    }
+    if (!tgt) {
+        if (const auto code = renewTgt(m_context, open, client, tgt.emplace(m_context))) {
+            LOG(logger, ERROR, "Failed to renew credential in '%s' for %s: %s.", name, who,
+                KerbMessage(code, "krb5_get_renewed_creds").c_str());
+            return false;
+        }
+        LOG(logger, DEBUG, "Renew credential in '%s' for %s successfully.", name, who);
+    }
+    storeUserCredentials(m_context, cache.name, holder.owner, **tgt);
+    LOG(logger, DEBUG, "Kerberos credential in '%s' successfully updated for %s.", name, who);
+    return true;
 }
 
 }  // namespace zorv

@@ -23,8 +23,9 @@ struct TgtHolder {
     // Gets a new TGT in place of the one in `cache`. When it gives nothing or throws, that TGT is
     // renewed.
     std::function<std::optional<KerberosCreds>(krb5_ccache cache, krb5_principal client)> reissue;
-    // Whether a cache is removed once its TGT can't be renewed any more.
-    bool removesDeadCaches = false;
+    // What the log calls a service account or a batch user: "service account web". Empty for a user
+    // who is logged on, whose cache is removed once its TGT can't be renewed any more.
+    std::string unattendedName{};
 };
 
 class RenewalPass final {
@@ -50,8 +51,11 @@ public:
 
 private:
     void refresh(const TgtHolder& holder, Due due, const UserCCache& cache, Outcome& outcome);
-    std::optional<KerberosCreds> tryReissue(const TgtHolder& holder, const UserCCache& cache,
-                                            krb5_ccache open, krb5_principal client) const;
+    // These two store a new TGT in the cache, and return whether they got one.
+    bool refreshLoggedOn(const TgtHolder& holder, const UserCCache& cache, krb5_ccache open,
+                         krb5_principal client);
+    bool refreshUnattended(const TgtHolder& holder, const UserCCache& cache, krb5_ccache open,
+                           krb5_principal client);
 
     KerberosContext& m_context;
     // A TGT that ends before this time is due.

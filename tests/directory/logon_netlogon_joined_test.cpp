@@ -20,14 +20,18 @@ class Netlogon : public SampleAgentTest {
 protected:
     static void SetUpTestSuite() { awaitSmbServer(); }
 
-    static LogonResult ntlmLogon(const std::string& name, const std::string& account,
-                                 const std::string& password = SAMPLE_PASSWORD) {
+    LogonResult ntlmLogon(const std::string& name, const std::string& account,
+                          const std::string& password = SAMPLE_PASSWORD) {
         const std::string challenge = "8 bytes!", noTargetInfo(4, '\0');
         const Shredder key = ntlmV2Hash(ntHash(Shredder(password)), account, "CORP");
         const NtlmV2Response response =
             genNtlmV2ResponseAndSessKey(key, challenge, NtlmNonces::generate(), noTargetInfo);
+        m_lastResponse = response.ntResponse.view();
         return NetLogonSamLogon(name, challenge, response.ntResponse, 0);
     }
+
+    // Its first 16 bytes would let a reader guess the password.
+    std::string m_lastResponse;
 };
 
 TEST_F(Netlogon, FindsTheAccountThatAnNtlmLogonWasVerifiedFor) {
@@ -35,8 +39,9 @@ TEST_F(Netlogon, FindsTheAccountThatAnNtlmLogonWasVerifiedFor) {
     withAccounts("user('mallory'); unix_user('eve', 15001, account_sid=sid('mallory'))");
     startAgent();
     ASSERT_EQ(findUserByName("eve").getString("sAMAccountName"), "mallory");
+    const CapturedLog log("TRACE");
     EXPECT_EQ(ntlmLogon("bob", "bob", "Wrong.pass1").status, ntstatus::WRONG_PASSWORD);
-    EXPECT_EQ(errorCodeOf([] { ntlmLogon("nobody-here", "x"); }),
+    EXPECT_EQ(errorCodeOf([&] { ntlmLogon("nobody-here", "x"); }),
               static_cast<int>(ntstatus::NO_SUCH_USER));
 
     const LogonResult eve = ntlmLogon("eve@corp.test", "eve");
@@ -48,8 +53,15 @@ TEST_F(Netlogon, FindsTheAccountThatAnNtlmLogonWasVerifiedFor) {
         EXPECT_EQ(errorCodeOf([&] { getNTLMUser(other, "CORP", eve.validation); }),
                   result::NOT_FOUND);
 
-    const ADObject bob = getNTLMUser("bob", "CORP", ntlmLogon("bob", "bob").validation);
+    const LogonResult logon = ntlmLogon("bob", "bob");
+    const ADObject bob = getNTLMUser("bob", "CORP", logon.validation);
     EXPECT_THAT(valuesIn(bob, "_groupSidList"), testing::Contains(sidOfAccount("company")));
+
+    ASSERT_THAT(log.text(), testing::HasSubstr("LogonInfo params"));
+    Texts secrets = secretsOf("bob");
+    secrets.emplace_back(logon.userSessionKey.view());
+    secrets.push_back(m_lastResponse.substr(0, 16));
+    expectNoSecretsIn(log, secrets);
 }
 
 TEST_F(Netlogon, APasswordChangedOverSamrStopsWorkingOffline) {
@@ -63,6 +75,7 @@ TEST_F(Netlogon, APasswordChangedOverSamrStopsWorkingOffline) {
 
     const Shredder password("Changed.pass2"), oldHash = ntHash(Shredder(SAMPLE_PASSWORD));
     const Shredder newHash = ntHash(password);
+    const CapturedLog log("TRACE");
     EXPECT_EQ(SamChangePasswordUser2(
                   {.user = "sara@corp.test",
                    .ntNewPassword = SamPwdBuffer(password, oldHash),
@@ -70,6 +83,8 @@ TEST_F(Netlogon, APasswordChangedOverSamrStopsWorkingOffline) {
               ntstatus::SUCCESS);
     EXPECT_EQ(logOnOffline("sara"), result::SERVICE_TICKET_NOT_CACHED);
     EXPECT_EQ(logOn("sara", "Changed.pass2"), 0);
+    expectNoSecretsIn(log, secretsOf("sara"));
+    expectNoSecretsIn(log, secretsOf("sara", "Changed.pass2"));
 }
 
 TEST_F(Netlogon, ConfirmsPacsAsConfigured) {

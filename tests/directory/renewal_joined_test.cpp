@@ -104,8 +104,15 @@ TEST_F(Renewal, ServesLoggedOnUsersAlthoughALookUpFails) {
 
     // ann is not cached, and the directory is not asked now.
     disconnectBindings();
+    const CapturedLog log("TRACE");
     EXPECT_EQ(renew(), 4);
-    for (const auto& c : cases) EXPECT_EQ(fateOf(c.cache), c.fate) << c.cache;
+    Texts secrets = secretsOf("bob");
+    for (const auto& c : cases) {
+        ASSERT_EQ(fateOf(c.cache), c.fate) << c.cache;
+        secrets.emplace_back(bytesOf(hasValidTgt(context, c.cache).value()->keyblock));
+    }
+    ASSERT_THAT(log.text(), testing::HasSubstr("Reissued credentials"));
+    expectNoSecretsIn(log, secrets);
     EXPECT_EQ(readFile("/tmp/renewed"), "bob\ncy\n");
     EXPECT_EQ(outputOf("stat -c %u:%a /tmp/krb5cc_10002"), "10002:600\n");
     EXPECT_EQ(kcm.caches()["10002"].uid, BOB);
@@ -168,7 +175,18 @@ TEST_F(Renewal, UsesTheKeytabsOfServiceAccountsAndBatchUsers) {
     for (const char* name : {"ann", "cy"})
         WriteInfiniteRenewalUserKeytab(cloneAgentContext(), name, SAMPLE_PASSWORD);
 
+    // The controller takes a TGT with less than two minutes left for expired.
+    outputOf("echo " + SAMPLE_PASSWORD +
+             " | kinit -l 1m -c /tmp/krb5cc_10002_old dee && chown 10002 /tmp/krb5cc_10002_old");
+
+    const CapturedLog log("TRACE");
     EXPECT_EQ(renew(), 4);
+    expectNoSecretsIn(log, secretsOf("eve"));
+    expectNoSecretsIn(log, secretsOf("cy"));
+    EXPECT_THAT(log.text(),
+                testing::ContainsRegex("ERROR[^\n]*Failed to renew credential in "
+                                       "'FILE:/tmp/krb5cc_10002_old' for service account dee: "));
+    EXPECT_TRUE(std::filesystem::exists("/tmp/krb5cc_10002_old"));
     EXPECT_EQ(fateOf("FILE:/tmp/krb5cc_1"), reissued);
     EXPECT_EQ(fateOf("FILE:/tmp/krb5cc_10002"), renewed);
     EXPECT_EQ(fateOf("FILE:/tmp/krb5cc_10002_own"), untouched);

@@ -1,8 +1,17 @@
-// For tests: logons as the daemon makes them. They return 0, or the code of the failure.
+// For tests: logons as the daemon makes them, which return 0 or the code of the failure, and the
+// search of a log for secrets.
 #pragma once
 
+#include <gmock/gmock.h>
+
 #include "base/domains/agent_context.h"
+#include "base/foundation/encoding.h"
+#include "base/foundation/hex.h"
 #include "base/foundation/result_codes.h"
+#include "base/foundation/test_log.h"
+#include "base/kerberos/enctypes.h"
+#include "base/kerberos/keytab.h"
+#include "base/kerberos/windows_hashes.h"
 #include "base/logon/password_logon.h"
 #include "base/tickets/saved_ticket.h"
 #include "base/tickets/user_keys.h"
@@ -27,6 +36,33 @@ inline bool keepsKeyOf(const std::string& name) {
     const KerberosContext context;
     return getUserAuthInfo(context, name + "@CORP.TEST", ENCTYPE_AES256_CTS_HMAC_SHA1_96)
         .has_value();
+}
+
+// The password in both encodings, its NT hash, and the AES key that it gives the account.
+inline Texts secretsOf(const std::string& account, const std::string& password = SAMPLE_PASSWORD) {
+    const KerberosContext context;
+    const KerberosKeyblock key =
+        deriveKey(context, ENCTYPE_AES256_CTS_HMAC_SHA1_96, password, "CORP.TEST" + account);
+    return {password, utf8ToUtf16Buffer(password), std::string(ntHash(Shredder(password))),
+            std::string(bytesOf(*key))};
+}
+
+// Fails if the log shows one of the secrets or a key of the host, as it is or in hexadecimal.
+inline void expectNoSecretsIn(const CapturedLog& log, Texts secrets) {
+    const KerberosContext context;
+    for (const KerberosKeytabEntry& entry : readKeytab(context, openKeytab(context)))
+        secrets.emplace_back(bytesOf(entry->key));
+    const std::string text = log.text();
+    std::string digits = lower(text);
+    std::erase(digits, ' ');
+    // A dump breaks its lines after 16 bytes, so one of two neighbouring pieces stays whole.
+    constexpr size_t PIECE = 8;
+    for (const std::string& secret : secrets) {
+        EXPECT_EQ(text.find(secret), text.npos) << toHex(secret);
+        for (size_t start = 0; start + PIECE <= secret.size(); start += PIECE)
+            EXPECT_EQ(digits.find(toHex(secret.substr(start, PIECE))), digits.npos)
+                << toHex(secret);
+    }
 }
 
 }  // namespace zorv
