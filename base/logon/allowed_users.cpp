@@ -1,5 +1,6 @@
 #include "base/logon/allowed_users.h"
 
+#include "base/domains/domain_queries.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -36,7 +37,8 @@ private:
         } catch (const ZORVException& e) {
             LOG(logger, ERROR, "%s skipped for %s '%s': %s", m_operation, kind, name.c_str(),
                 e.what());
-            m_complete = false;
+            // A blocked name is nobody's on this host, so nothing is missing.
+            if (!isBlockedName(e)) m_complete = false;
         }
     }
 

@@ -17,9 +17,8 @@ struct UserListKeys {
 // users, and "all@zone" for every user of the zone. Failures are logged; `operation` says there
 // what the users are wanted for.
 //
-// What isn't known for sure stays
-// as in `last`, the previous answer: nobody is added unless all denied users are known, and nobody
-// is removed for missing from an incomplete list of allowed users.
+// What isn't known for sure stays as in `last`, the previous answer: nobody is added unless all
+// denied users are known, and nobody is removed for missing from an incomplete allow list.
 std::set<Guid> getAllowedUsers(const UserListKeys& allow, const UserListKeys& deny,
                                const std::set<Guid>& last, const char* operation);
 

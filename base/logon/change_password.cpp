@@ -44,6 +44,15 @@ void afterChange(Step step) {
     }
 }
 
+// Besides the ticket of prevalidation, the daemon keeps a hash of the last password that was used.
+void dropOfflineVerifiers(const ADObject& user) {
+    dropUserServiceTicket(user);
+    const std::vector<std::string> hash = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT,
+                                           PN::ZORV_HASHTIMESTAMP};
+    for (const std::string& name : hash) user.erase(name);
+    dcCache().storeUpdateAttrs(user, hash, ZorvCache::Indexes::keep);
+}
+
 // Reads the user anew, logs on with the new password, and caches the user with its new times.
 Logon tryNewPassword(KerberosContext& context, ADObject& user, const std::string& principal,
                      std::string_view password, std::chrono::seconds lifetime) {
@@ -104,7 +113,11 @@ void checkAdminLogon(krb5_error_code code) {
 
 void forgetOldPassword(ADObject user) {
     clearAllUserAuthInfo(getKerberosName({}, user));
-    dropUserServiceTicket(user);
+    dropOfflineVerifiers(user);
+    // A second Unix identity has a cached object of its own, beside the account's.
+    if (cacheKey(user) != user.guid())
+        if (const ADObject account = dcCache().fetch(user.guid()); isUsable(account))
+            dropOfflineVerifiers(account);
     dcCache().sync();
 }
 

@@ -14,7 +14,8 @@
 namespace zorv {
 
 // A wrong old password is a KerberosException. The result's TGT is one for the new password; its
-// client is null when the KDC gave none.
+// client is null when the KDC gave none. This is no logon, since the KDC need not have proven
+// itself: call `getPlainTextUser` with the new password before letting the user in.
 LoggedOnUser changeUserPassword(const std::string& name, std::string_view newPassword,
                                 std::string_view oldPassword);
 
@@ -26,8 +27,8 @@ ADObject setUserPassword(const std::string& name, std::string_view newPassword,
 ADObject setUserPassword(const std::string& name, std::string_view newPassword,
                          const std::string& adminName, std::string_view adminPassword);
 
-// Drops what the user's former password could still be checked against or used with: the kept keys
-// and the ticket of prevalidation.
+// Drops what the user's former password could still be checked against or used with: the kept
+// keys, the ticket of prevalidation and the cached hash.
 void forgetOldPassword(ADObject user);
 
 }  // namespace zorv

@@ -30,7 +30,8 @@ PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_t
 ADObject readUserAnew(const ADObject& user) {
     // The directory behind a placeholder is closed to us.
     if (DN::isFakeObjDN(user.dn())) return user;
-    const ADObject fresh = find(user.dn(), *getUserAttributes(), CacheOps::store);
+    // By GUID, since an account that is disabled is often moved too.
+    const ADObject fresh = find(user.toString(), *getUserAttributes(), CacheOps::store);
     return isUsable(fresh) ? fresh : user;
 }
 

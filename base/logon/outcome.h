@@ -18,7 +18,8 @@ void checkKdcAvailable(krb5_error_code code);
 PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
                         krb5_timestamp ticketEnd);
 
-// Reads the user from a controller and caches it. Returns `user` when that is no longer there.
+// Reads the user from a controller and caches it. Returns `user` itself when the directory no
+// longer has the account.
 ADObject readUserAnew(const ADObject& user);
 
 }  // namespace zorv

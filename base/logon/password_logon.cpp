@@ -18,6 +18,8 @@
 #include "base/kerberos/logon.h"
 #include "base/kerberos/user_names.h"
 #include "base/logon/outcome.h"
+#include "base/logon/prevalidation.h"
+#include "base/tickets/saved_ticket.h"
 #include "base/tickets/user_keys.h"
 #include "base/tickets/verify_credentials.h"
 #include "base/users/account_state.h"
@@ -118,6 +120,17 @@ void keepSalt(const ADObject& user, const std::string& salt) {
     dcCache().storeUpdateAttrs(user, {PN::ZORV_USERSALT}, ZorvCache::Indexes::keep);
 }
 
+// A saved ticket that the current password doesn't decrypt is that of a former password.
+void dropOutdatedTicket(krb5_context context, const ADObject& user, std::string_view password) {
+    if (!user.attributeExists(PN::ZORV_USERSERVICETICKET, true)) return;
+    try {
+        validateUserServiceTicket(context, user.dn(), password, user);
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "Dropping the saved ticket of %s: %s", user.dn().c_str(), e.what());
+        dropUserServiceTicket(user);
+    }
+}
+
 }  // namespace
 
 LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password, ADObject& user) {
@@ -150,6 +163,7 @@ LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password
                          logon.salt);
     }
     keepSalt(user, logon.salt);
+    dropOutdatedTicket(*context, user, password);
     return {std::move(context), std::move(logon.creds), user};
 }
 

@@ -1,8 +1,10 @@
 #include "base/logon/service_logon.h"
 
+#include "base/directory/foreign_objects.h"
 #include "base/domains/agent_context.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/name_parsing.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/gss/spnego.h"
@@ -29,6 +31,16 @@ std::optional<PacInfo> decodeValidation(std::string_view validation) {
     return std::nullopt;
 }
 
+// Whether a KDC knows the user as `principal`. A placeholder is found under no other name.
+bool isPrincipalOf(const ADObject& user, const std::string& principal) {
+    if (isPlaceholder(user) || equalNoCase(principal, getWinKerberosName(user)) ||
+        equalNoCase(principal, user.getString(PN::AD_USERPRINCIPALNAME)))
+        return true;
+    return user.attributeExists(PN::AD_ALTSECURITYIDENTITIES) &&
+           listContains(user[PN::AD_ALTSECURITYIDENTITIES].getValues(), "kerberos:" + principal,
+                        Case::ignored);
+}
+
 }  // namespace
 
 KerberosUser getKerberosUser(std::string_view token, const std::string& service) {
@@ -41,12 +53,19 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
     LOG(logger, DEBUG, "Kerberos says OK");
 
     const krb5_enc_tkt_part& ticket = *accepted.ticket->enc_part2;
-    ADObject user =
-        findUserByADName(unparsePrincipal(context, ticket.client), defaultOps, ForeignUser::create);
-    // The client's name can also be the user principal name or the display name of somebody else.
-    if (isUsable(user) && applyLogonPac(context, user, *accepted.ticket, ticket.times.endtime) ==
-                              PacResult::otherAccount)
+    const std::string client = unparsePrincipal(context, ticket.client);
+    ADObject user = findUserByADName(client, defaultOps, ForeignUser::create);
+    if (!isUsable(user)) return {user, accepted.reply};
+
+    // The look-up also takes the client's name for somebody else's display name or cn. The SID in
+    // the PAC shows that, but a client can ask for tickets without a PAC.
+    const PacResult pac = applyLogonPac(context, user, *accepted.ticket, ticket.times.endtime);
+    if (pac == PacResult::otherAccount ||
+        (pac == PacResult::none && !isPrincipalOf(user, client))) {
+        LOG(logger, WARN, "The ticket of %s is not accepted for %s", client.c_str(),
+            user.dn().c_str());
         user = nullptr;
+    }
     return {user, accepted.reply};
 }
 

@@ -22,8 +22,8 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
 
 // Finds the user of an NTLM logon that a controller has verified. `domain` is the client's, and may
 // be empty. `validation` is the controller's answer, and is applied like a PAC unless it is empty.
-// Throws BaseException NOT_FOUND when there is no such user, or when that has another SID than the
-// account that the controller verified.
+// Throws BaseException NOT_FOUND when there is no such user, or when the user's SID is not that of
+// the account that the controller verified.
 ADObject getNTLMUser(const std::string& name, const std::string& domain,
                      std::string_view validation);
 

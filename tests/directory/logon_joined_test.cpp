@@ -4,15 +4,10 @@
 #include "base/binding/gss_session.h"
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
-#include "base/foundation/encoding.h"
 #include "base/foundation/files.h"
-#include "base/foundation/hex.h"
-#include "base/foundation/test_log.h"
 #include "base/host/health.h"
 #include "base/kerberos/ccache.h"
-#include "base/kerberos/enctypes.h"
 #include "base/kerberos/slots.h"
-#include "base/kerberos/windows_hashes.h"
 #include "base/logon/change_password.h"
 #include "base/logon/prevalidation.h"
 #include "base/logon/renewal.h"
@@ -34,7 +29,7 @@ protected:
     static void SetUpTestSuite() {
         withAccounts(R"py(
 policy("minPwdAge", 0)
-for number, name in enumerate(("pia", "paul", "pat", "quinn", "rita", "sam")):
+for number, name in enumerate(("pia", "paul", "pat", "quinn", "rita", "sam", "tess", "uma")):
     user(name, 13001 + number)
     change(name, "servicePrincipalName", "preval/" + name)
 group("travellers", GLOBAL, "pia", "paul", "pat", gid=23001); group("grounded", GLOBAL, "pat")
@@ -149,6 +144,7 @@ TEST_F(Logons, ByKerberosAcceptATokenOnce) {
         {framed.substr(framed.find(std::string("\1\0\x6e", 3)) + 2), false},
     };
     unsetenv("KRB5CCNAME");
+    const CapturedLog log("TRACE");
     for (const auto& c : cases) {
         EXPECT_THROW(getKerberosUser(c.token, "HTTP"), SystemException);
         const KerberosUser accepted = getKerberosUser(c.token, "host");
@@ -159,6 +155,36 @@ TEST_F(Logons, ByKerberosAcceptATokenOnce) {
         EXPECT_EQ(errorCodeOf([&] { getKerberosUser(c.token, "host"); }), KRB5KRB_AP_ERR_REPEAT);
     }
     EXPECT_THROW(getKerberosUser("rubbish", "host"), BaseException);
+
+    ASSERT_THAT(log.text(), testing::HasSubstr("LogonInfo params"));
+    Texts secrets = secretsOf("cy");
+    const KerberosContext context;
+    const KerberosCCacheHolder cache = resolveCCache(context, "FILE:/tmp/client");
+    for (KerberosCCacheCursor cursor(context, cache); const krb5_creds* creds = cursor.next();)
+        if (creds->keyblock.length) secrets.emplace_back(bytesOf(creds->keyblock));
+    expectNoSecretsIn(log, secrets);
+}
+
+TEST_F(Logons, ByKerberosWithoutAPacAreForTheClientsOwnAccount) {
+    // The KDC also gives a computer tickets in its name without the "$".
+    withAccounts(R"py(
+user("boss", 13101); change("boss", "displayName", "chief")
+sam.newcomputer("pc", computerou="OU=Staff"); change("pc", "sAMAccountName", "chief$")
+sam.setpassword("cn=pc", "Sample.pass1"); change("pc", "userAccountControl", 4096)
+)py");
+    startAgent();
+    const std::pair<std::string, std::string> cases[] = {
+        {"cy", "cy"}, {"cy.cooper", "cy"}, {"chief", ""}};
+    for (const auto& [client, account] : cases) {
+        setenv("KRB5CCNAME", "FILE:/tmp/client", 1);
+        outputOf("echo " + SAMPLE_PASSWORD + " | kinit --no-request-pac " + client);
+        const std::string token = firstToken(false, 0);
+        unsetenv("KRB5CCNAME");
+        const CapturedLog log("DEBUG");
+        const ADObject user = getKerberosUser(token, "host").user;
+        EXPECT_THAT(log.text(), testing::HasSubstr("without finding a good PAC"));
+        EXPECT_EQ(isUsable(user) ? user.getString("sAMAccountName") : "", account) << client;
+    }
 }
 
 TEST_F(Logons, OfflineAreForPrevalidatedUsers) {
@@ -189,6 +215,10 @@ TEST_F(Logons, OfflineAreForPrevalidatedUsers) {
     updateUserServiceTickets();
     EXPECT_EQ(logOnOffline("quinn"), 0);
     goOnline();
+    // A name of a blocked domain is known to be nobody's.
+    configure(
+        "quorad.excluded.domains: other.test\n"
+        "quorad.prevalidate.allow.users: uncached olga@other.test");
     updateUserServiceTickets();
     EXPECT_EQ(logOnOffline("quinn"), SERVICE_TICKET_NOT_CACHED);
 
@@ -244,21 +274,42 @@ TEST_F(Logons, WithAnOldPasswordEndAtItsChangeOrReset) {
     }
     EXPECT_EQ(reset("sam", NEW_PASSWORD), result::NETWORK_ERROR);
 
-    std::string text = lower(log.text());
-    ASSERT_THAT(text, testing::HasSubstr("got saved salt"));
-    std::erase(text, ' ');
+    ASSERT_THAT(log.text(), testing::HasSubstr("Got saved salt"));
     for (const std::string& password : {SAMPLE_PASSWORD, NEW_PASSWORD, std::string("Wrong.pass1"),
-                                        std::string(getenv("DOMAIN_PASSWORD"))}) {
-        const KerberosKeyblock key =
-            deriveKey(context, ENCTYPE_AES256_CTS_HMAC_SHA1_96, password, "CORP.TESTrita");
-        for (const std::string& secret :
-             {password, utf8ToUtf16Buffer(password), std::string(bytesOf(*key)),
-              std::string(ntHash(Shredder(password)))}) {
-            EXPECT_EQ(text.find(lower(secret)), text.npos) << password;
-            // A dump breaks its lines, so a short piece is looked for.
-            EXPECT_EQ(text.find(toHex(secret.substr(0, 8))), text.npos) << password;
-        }
+                                        std::string(getenv("DOMAIN_PASSWORD"))})
+        expectNoSecretsIn(log, secretsOf("rita", password));
+}
+
+TEST_F(Logons, WithAnOldPasswordEndUnderEveryNameOfTheAccount) {
+    withAccounts("unix_user('tess2', 13100, 'altGuid:" + Guid::generate().toString() +
+                 "', account_sid=sid('tess'))");
+    configure("quorad.prevalidate.allow.users: tess@corp.test");
+    startAgent();
+    updateUserServiceTickets();
+    const ADObject first = findUserByName("tess@corp.test"), second = findUserByName("tess2");
+    ASSERT_NE(cacheKey(first), cacheKey(second));
+    ASSERT_EQ(logOnOffline("tess@corp.test"), 0);
+    // What the daemon keeps of a user who has logged on.
+    for (const ADObject& user : {first, second}) {
+        user["_passwordHash"] = "hash of the old password";
+        dcCache().store(user);
     }
+
+    ASSERT_EQ(reset("tess2", NEW_PASSWORD), 0);
+    EXPECT_EQ(logOnOffline("tess@corp.test"), SERVICE_TICKET_NOT_CACHED);
+    for (const ADObject& user : {first, second})
+        EXPECT_EQ(dcCache().fetch(cacheKey(user)).getString("_passwordHash"), "");
+}
+
+TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
+    configure("quorad.prevalidate.allow.users: uma");
+    startAgent();
+    updateUserServiceTickets();
+    ASSERT_EQ(logOn("uma"), 0);
+    EXPECT_EQ(logOnOffline("uma"), 0);
+    withAccounts("sam.setpassword('sAMAccountName=uma', '" + NEW_PASSWORD + "')");
+    ASSERT_EQ(logOn("uma", NEW_PASSWORD), 0);
+    EXPECT_EQ(logOnOffline("uma"), SERVICE_TICKET_NOT_CACHED);
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ protected:
 group("callers", LOCAL, "<SID=%1$s>")
 unix_user("olga", 12001, "foreign:True", "upn:olga@other.test", account_sid="%1$s")
 policy("lockoutThreshold", 3)
-for name in "disabled", "locked", "expired", "stale", "renamed", "gone", "reborn", "typo":
+for name in "disabled", "moved", "locked", "expired", "stale", "renamed", "gone", "reborn", "typo":
     user(name)
 )py",
                         olga.c_str()));
@@ -24,10 +24,12 @@ for name in "disabled", "locked", "expired", "stale", "renamed", "gone", "reborn
 TEST_F(PasswordLogon, GivesEachAccountItsCode) {
     startAgent();
     // The agent knows the accounts as they were before.
-    for (const char* name : {"disabled", "locked", "expired", "stale", "renamed", "gone", "reborn"})
+    for (const char* name :
+         {"disabled", "moved", "locked", "expired", "stale", "renamed", "gone", "reborn"})
         ASSERT_EQ(logOn(name), 0) << name;
     withAccounts(R"py(
 change("disabled", "userAccountControl", 514)
+change("moved", "userAccountControl", 514); sam.rename(dn("moved"), "CN=moved,CN=Users,DC=corp,DC=test")
 change("expired", "accountExpires", 130000000000000000)
 change("stale", "pwdLastSet", 0)
 change("renamed", "sAMAccountName", "married"); change("renamed", "userPrincipalName", "married@corp.test")
@@ -43,6 +45,7 @@ sam.deleteuser("gone"); sam.deleteuser("reborn"); user("reborn")
         {"typo", "Wrong.pass1", result::INVALID_PASSWORD},
         {"cy.cooper@corp.test", SAMPLE_PASSWORD, 0},
         {"disabled", SAMPLE_PASSWORD, result::ACCOUNT_DISABLED},
+        {"moved", SAMPLE_PASSWORD, result::ACCOUNT_DISABLED},
         {"locked", "one", result::INVALID_PASSWORD},
         {"locked", "two", result::INVALID_PASSWORD},
         {"locked", "three", result::INVALID_PASSWORD},
