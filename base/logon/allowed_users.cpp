@@ -6,6 +6,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/membership/group_members.h"
+#include "base/nameservice/session_data.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
 
@@ -90,12 +91,10 @@ void NamedUsers::addMembers(const std::string& groupName) {
 }
 
 void NamedUsers::addAllZoneUsers() {
-    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
-    m_complete &= zones->isComplete();
-    for (const ExtSchemaPtr& schema : zones->schemas())
-        schema->populateCache(DSObjectType_User, {}, [&](const ADObject& user) {
-            if (user.attributeExists(PN::ZORV_UNIXNAME, true)) add(user);
-        });
+    m_complete &= loadedZoneHierarchy()->isComplete();
+    SessionData session;
+    for (ADObject user(nullptr); !(user = session.nextItem(DSObjectType_User)).isNull();)
+        if (user.attributeExists(PN::ZORV_UNIXNAME, true)) add(user);
 }
 
 }  // namespace
