@@ -99,8 +99,8 @@ struct Walk {
     }
 };
 
-// Goes on with the schema's next search, or throws the error that is being handled again when the walk
-// would be incomplete without this search.
+// Goes on with the schema's next search, or throws the error that is being handled again when the
+// walk would be incomplete without this search.
 void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report) {
     dropSearch(level);
     if (couldNotAsk(error)) {
@@ -154,6 +154,8 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
     const char* category = type == DSObjectType_Group ? AD_GROUP_CATEGORY : AD_USER_CATEGORY;
     try {
         throttlePopulation();
+        // The target then finds its extension object in the cache, without a search of its own.
+        if (schema.usesExtensionObjects()) dcCache().store(entry);
         const ADObject object = schema.getEnumerationObject(entry, category, defaultOps);
         if (object.isNull()) return false;
         if (observer) observer(object);
