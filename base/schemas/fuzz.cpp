@@ -8,6 +8,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/schemas/netgroup_triple.h"
+#include "base/schemas/slots.h"
 #include "base/schemas/test_zone_data.h"
 #include "base/zones/name_policy.h"
 #include "base/zones/zone_objects.h"
@@ -51,6 +52,18 @@ void readTriple(std::string_view text) {
     if (triple && parseTriple(makeTriple(*triple)) != triple) abort();
 }
 
+// The first line is the key, the rest the text. Every map's parser reads them, and none throws.
+void readNisEntry(const std::string& input) noexcept {
+    createADNetgroupsSlot().fill([](const ADObject&, CacheOps) {});
+    const std::string key = substringBefore(input, "\n");
+    const std::string text = input.substr(std::min(key.size() + 1, input.size()));
+    for (const NisMap& map : allNisMaps()) {
+        const ADObject entry = parsedNisEntry(map.category, key, text);
+        for (const std::string& triple : entry["_ngrTriples"])
+            if (makeTriple(parseTriple(triple).value()) != triple) abort();
+    }
+}
+
 // Whatever is sought, the filter has the parentheses of its three tests and no others.
 void seekNisValue(const std::string& value) {
     const std::string filter = schema().findByNssKeyValueFilter("key", {{"_ngrTriples", value}},
@@ -82,6 +95,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             case 't':
                 readTriple(input);
                 seekNisValue(input);
+                break;
+            case 'n':
+                readNisEntry(input);
                 break;
             case 'f':
                 schema().transformSchemaSearchFilter("_Uid", input, {"netmask"});

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "base/schemas/nis_maps.h"
 #include "base/schemas/rfc2307_schema.h"
 #include "base/zones/schema_registry.h"
 
@@ -27,6 +28,16 @@ inline ADObject extensionWith(const std::string& marker, const ADAttribute::Valu
     extension["displayName"] = marker;
     extension["keywords"] = items;
     return extension;
+}
+
+inline ADObject parsedNisEntry(std::string_view category, std::string_view key,
+                               std::string_view text) {
+    const ADObject entry = objectOf(std::string(category));
+    entry["description"] = key;
+    entry["adminDescription"] = text;
+    const ScopedExtensionsFilter filter(entry, findNisMap(category)->type);
+    standardSchema(6).loadAttributes(entry, entry);
+    return entry;
 }
 
 inline ADObject zoneWith(const ADAttribute::Values& items) {

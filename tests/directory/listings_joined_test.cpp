@@ -1,0 +1,213 @@
+// Listings of users and groups, and the Unix groups of a user.
+
+#include <future>
+
+#include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
+#include "base/foundation/properties.h"
+#include "base/membership/user_groups.h"
+#include "base/nameservice/list_markers.h"
+#include "base/nameservice/schema_search_data.h"
+#include "base/nameservice/session_data.h"
+#include "base/nameservice/unix_groups.h"
+#include "base/users/find.h"
+#include "tests/agent_console/map_entries.h"
+#include "tests/directory/sample_accounts.h"
+#include "tests/directory/sample_agent.h"
+#include "tests/directory/zone_editing.h"
+
+using namespace zorv;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+using testing::UnorderedElementsAreArray;
+
+namespace {
+
+constexpr DSObjectType USERS = DSObjectType_User, GROUPS = DSObjectType_Group;
+
+// Every name that any sample zone has for a user or a group.
+const Texts USER_NAMES = {"ann", "bob", "cy", "dee", "eve", "user0001", "user0002", "user0003"};
+const Texts GROUP_NAMES = {"staff", "developers", "company", "admins"};
+
+Texts lookUpEach(const std::string& map, const Texts& names) {
+    Texts lines;
+    for (const std::string& name : names)
+        for (const std::string& line : lookUpInMap(map, name)) lines.push_back(line);
+    return lines;
+}
+
+Texts namesOf(const Texts& lines) {
+    Texts names;
+    for (const std::string& line : lines) names.push_back(substringBefore(line, ":"));
+    return names;
+}
+
+Texts restOf(SessionData& session, DSObjectType type) {
+    Texts names;
+    for (ADObject item(nullptr); !(item = session.nextItem(type)).isNull();)
+        names.push_back(item.getString("_UnixName"));
+    return names;
+}
+
+Texts walkDirectory(DSObjectType type) {
+    SessionData session;
+    session.startLevel(type, 1, CacheOps::none);
+    return restOf(session, type);
+}
+
+class Listings : public SampleAgentTest {
+protected:
+    ~Listings() override { stopAgent(); }
+
+    static void emptyCache() { dcCache().flush(ZorvCache::Force::yes); }
+
+    // Lets the lists expire, and has a listing start their refresh.
+    void refreshLists() {
+        m_clock.advance(2min);
+        for (const DSObjectType type : {USERS, GROUPS}) {
+            ASSERT_EQ(checkSearchMarker(type), MarkerStatus::Expired);
+            SessionData().startLevel(type);
+            awaitBackgroundWork();
+            ASSERT_EQ(checkSearchMarker(type), MarkerStatus::Valid);
+        }
+    }
+
+    ShiftedClock m_clock;
+};
+
+class ListingsInZone : public Listings, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, ListingsInZone, testing::Values("classic", "rfc2307", "web", "europe"));
+
+TEST_P(ListingsInZone, EqualTheSingleLookUps) {
+    configure("quorad.cache.expires: 60\n");
+    startAgent(GetParam());
+    const Texts users = lookUpEach("passwd", USER_NAMES), groups = lookUpEach("group", GROUP_NAMES);
+    ASSERT_GE(std::min(users.size(), groups.size()), 3u);
+    const auto expectListings = [&](const char* when) {
+        EXPECT_THAT(listMap("passwd"), UnorderedElementsAreArray(users)) << when;
+        EXPECT_THAT(listMap("group"), UnorderedElementsAreArray(groups)) << when;
+    };
+
+    emptyCache();
+    EXPECT_THAT(walkDirectory(USERS), UnorderedElementsAreArray(namesOf(users)));
+    EXPECT_THAT(walkDirectory(GROUPS), UnorderedElementsAreArray(namesOf(groups)));
+    emptyCache();
+    expectListings("from the directory");
+    refreshLists();
+    expectListings("after their age");
+    goOffline();
+    restartAgent();
+    expectListings("from the cache");
+    m_clock.advance(2min);
+    expectListings("from the expired cache");
+}
+
+TEST_F(Listings, GiveTheUnixGroupsOfAUser) {
+    startAgent();
+    const ADObject ann = findUserByUnixName("ann");
+    fetchGroups(ann, defaultOps);
+    for (const char* zoneGroups : {"100", "1"}) {
+        Props().setProperty("quorad.zone.group.count", zoneGroups);
+        ann.erase("_unixGroups");
+        ADObjectList found;
+        ASSERT_TRUE(refreshUnixGroups(ann, &found));
+        const ADObject cached = findUserByUnixName("ann", cacheOnlyOps);
+        EXPECT_EQ(cached.getString("_primaryGroup"), "staff");
+        EXPECT_THAT(valuesIn(cached, "_requiredGIDs"), ElementsAre("20004"));
+        EXPECT_THAT(valuesIn(cached, "_unixGroups"), ElementsAre("company"));
+        Texts names;
+        for (const ADObject& group : found) names.push_back(group.getString("_UnixName"));
+        EXPECT_THAT(names, ElementsAre("staff", "admins", "company", "staff"));
+    }
+    EXPECT_EQ(Props().getProperty("quorad.zone.group.count"), "4");
+
+    emptyCache();
+    goOffline();
+    EXPECT_FALSE(refreshUnixGroups(ann));
+    EXPECT_THAT(valuesIn(ann, "_unixGroups"), ElementsAre("company"));
+}
+
+TEST_F(Listings, OfASearchGoThroughAllZones) {
+    startAgent("web");
+    const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
+    const std::string filter = "(&(objectCategory=group)(_Gid>=40003))";
+    const auto search = [&](bool walkDepths, int limit) {
+        SchemaLdapSearchData found(schema, schema->transformSchemaSearchFilter("_Gid", filter),
+                                   {"_Gid", filter, {}, walkDepths, limit});
+        Texts names;
+        for (ADObject group(nullptr); !(group = found.nextObject()).isNull();)
+            names.push_back(group.getString("_UnixName"));
+        return names;
+    };
+    EXPECT_THAT(search(false, 0), ElementsAre("developers"));
+    EXPECT_THAT(search(true, 0), UnorderedElementsAre("developers", "company", "sysadmins"));
+    EXPECT_EQ(search(true, 2).size(), 2u);
+}
+
+TEST_F(Listings, ShowPrivateGroupsOnlyWhenAskedTo) {
+    startAgent("web");
+    ASSERT_EQ(lookUpInMap("group", "31003").size(), 1u);
+    EXPECT_THAT(namesOf(listMap("group")), testing::Not(testing::Contains("cooper")));
+    configure("quorad.iterate.private.groups: true\n");
+    emptyCache();
+    EXPECT_THAT(namesOf(listMap("group")), testing::Contains("cooper"));
+}
+
+TEST_F(Listings, FollowTheZoneAndTheIgnoreList) {
+    editZones("add_user('leaver'); user_profile('leaver', 'leaver', 10100)");
+    configure("quorad.cache.expires: 60\n");
+    startAgent();
+    listMap("group");
+    EXPECT_THAT(namesOf(listMap("passwd")), ElementsAre("ann", "bob", "cy", "dee", "leaver"));
+    editZones("sam.delete(profile_dn('User', 'leaver')); user_profile('eve', 'eve', 10101)");
+    refreshLists();
+    EXPECT_THAT(namesOf(listMap("passwd")), ElementsAre("ann", "bob", "cy", "dee", "eve"));
+    configure("nss.user.ignore: bob\n");
+    EXPECT_THAT(namesOf(listMap("passwd")), ElementsAre("ann", "cy", "dee", "eve"));
+    editZones("sam.delete(profile_dn('User', 'eve'))");
+}
+
+TEST_F(Listings, AreNotCompleteWhenTheyWereCutShort) {
+    startAgent();
+    SessionData session;
+    session.startLevel(USERS, 1, CacheOps::store);
+    session.nextItem(USERS);
+    session.endList(USERS);
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing) << "the client has ended it";
+
+    session.startLevel(USERS);
+    ADObject first(nullptr);
+    ASSERT_TRUE(session.currentUser(USERS, first));
+    EXPECT_EQ(first.getString("_UnixName"), "ann");
+    emptyCache();
+    EXPECT_THROW(restOf(session, USERS), TryAgainException);
+
+    configure("nss.user.ignore: file:/etc/velmorix/no-such-list\n");
+    EXPECT_THROW(listMap("passwd"), ConfFileException);
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+}
+
+TEST_F(Listings, EndWithAnErrorWhenTheControllerStops) {
+    constexpr size_t ALL = 4 + 40;
+    editZones("for n in range(101, 141): user_profile('user%04d' % n, 'user%04d' % n, 15000 + n)");
+    configure("quorad.paged.search.max: 10\n");
+    startAgent();
+    SessionData session;
+    session.startLevel(USERS, 1, CacheOps::store);
+    for (int i = 0; i < 15; ++i) ASSERT_FALSE(session.nextItem(USERS).isNull());
+    stopController("DC1");
+    EXPECT_THROW(restOf(session, USERS), ZORVException);
+    EXPECT_THROW(listMap("passwd"), ZORVException) << "the cache has a part of the users";
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+
+    goOnline();
+    auto other = std::async(std::launch::async, [] { return listMap("passwd"); });
+    const Texts all = listMap("passwd");
+    EXPECT_EQ(all.size(), ALL);
+    EXPECT_EQ(other.get(), all);
+    EXPECT_EQ(restOf(session, USERS).size(), ALL - 15) << "the broken listing goes on";
+    editZones("for n in range(101, 141): sam.delete(profile_dn('User', 'user%04d' % n))");
+}
+
+}  // namespace
