@@ -14,6 +14,7 @@
 #include "base/users/attributes.h"
 #include "base/users/find.h"
 #include "base/users/membership_state.h"
+#include "base/zones/hierarchy.h"
 
 namespace zorv {
 
@@ -28,16 +29,20 @@ bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
     return gid && gid == getUnixId(user, PN::ZORV_GID);
 }
 
-// What the group's list of members says; nothing when the group has no list that can be relied on.
-// An expired list may lack a new member, and may hold a name that has passed to somebody else.
-std::optional<bool> isListedMember(const ADObject& group, const std::string& unixName) {
+// What the group's list of members says; nothing when the user's own groups have to tell.
+std::optional<bool> isListedMember(const ADObject& group, const ADObject& user) {
     if (!group.attributeExists(PN::ZORV_MEMBERS)) return std::nullopt;
+    const std::string unixName = user.getString(PN::ZORV_UNIXNAME);
     const bool listed = hasValue(group, PN::ZORV_MEMBERS, unixName);
     if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return listed;
+    // An expired list may hold a name that has passed to somebody else.
     if (isConnected() &&
         _chkMemberRefresh(group, defaultOps, MemberSide::unixNames) != MemberState::upToDate)
         return std::nullopt;
-    return listed || hasValue(group, PN::ZORV_MEMBERSOVRD, unixName);
+    if (listed || hasValue(group, PN::ZORV_MEMBERSOVRD, unixName)) return true;
+    // Even a fresh list lacks the members who had no Unix identity when it was made, such as those
+    // whom a "-@group" override removes.
+    return std::nullopt;
 }
 
 // A list of users and a list of groups that belong together.
@@ -116,10 +121,12 @@ bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
                    Membership membership) {
     const std::string unixName = user.getString(PN::ZORV_UNIXNAME);
     std::vector<std::string> undecided;
+    const std::string* unknown = nullptr;
     for (const std::string& name : groups) {
         const ADObject group = findGroupByName(name, PrivateGroups::exclude);
         if (!isUsable(group)) {
             LOG(logger, DEBUG, "Group not found: %s", name.c_str());
+            unknown = &name;
             continue;
         }
         if (isPrimaryGroup(group, user)) return true;
@@ -129,11 +136,14 @@ bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
                 name.c_str());
             return true;
         }
-        const std::optional<bool> listed = isListedMember(group, unixName);
+        const std::optional<bool> listed = isListedMember(group, user);
         if (!listed) undecided.push_back(name);
         if (listed.value_or(false)) return true;
     }
-    return !undecided.empty() && validateUserGroup(user, undecided, GroupKind::either, defaultOps);
+    if (!undecided.empty() && validateUserGroup(user, undecided, GroupKind::either, defaultOps))
+        return true;
+    if (unknown) getZoneHierarchy()->requireAllZones(*unknown);
+    return false;
 }
 
 void RefreshPamControlGroups() {

@@ -25,6 +25,7 @@ constexpr std::string_view ATTRIBUTE_PREFIX = "u:";
 std::string zoneVariable(const std::string& name) {
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
     for (const ExtSchemaPtr& schema : zones->schemas()) {
+        if (zones->lacksZoneUpTo(schema->getZoneLevel())) break;
         try {
             const ADObject zone = schema->fetchOwnZoneObject();
             const std::string value =

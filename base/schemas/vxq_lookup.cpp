@@ -98,13 +98,12 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
     }
     if (has(ops, CacheOps::cacheOnly) && !NoCacheMode::isSet()) return nullptr;
 
-    const ADObjectList candidates =
-        searchThrough(zoneBinding,
-                      {.filter = makeExtensionSearchFilter(target),
-                       .base = container,
-                       .attributes = m_extensionAttributes,
-                       .scope = inAnyZone ? Scope::subtree : Scope::oneLevel},
-                      ops);
+    const SearchRequest request{.filter = makeExtensionSearchFilter(target),
+                                .base = container,
+                                .attributes = m_extensionAttributes,
+                                .scope = inAnyZone ? Scope::subtree : Scope::oneLevel};
+    const ADObjectList candidates = inAnyZone ? searchThrough(zoneBinding, request, ops)
+                                              : searchContainer(zoneBinding, request, ops);
     if (candidates.empty() && inAnyZone)
         return findComputerExtensionInForest(target, binding, zoneBinding);
     return matchExtension(target.dn(), type, category, candidates);
@@ -218,13 +217,13 @@ ADObjectList VXQSchema::getExtensionObjects(const std::vector<std::string>& name
         "filter:%s.",
         boolToString(paged).c_str(), boolToString(skipMarker).c_str());
     ADObjectList extensions =
-        searchThrough(zoneBinding,
-                      {.filter = skipMarker ? links : "(&" + markerTest(category) + links + ")",
-                       .base = containerName(category, zoneBinding),
-                       .attributes = m_extensionAttributes,
-                       .scope = Scope::oneLevel,
-                       .paged = paged},
-                      ops);
+        searchContainer(zoneBinding,
+                        {.filter = skipMarker ? links : "(&" + markerTest(category) + links + ")",
+                         .base = containerName(category, zoneBinding),
+                         .attributes = m_extensionAttributes,
+                         .scope = Scope::oneLevel,
+                         .paged = paged},
+                        ops);
     // Only the objects that the agent has prepared have these already.
     for (const ADObject& extension : extensions) {
         markExtensionsApplied(extension);
@@ -280,8 +279,14 @@ ADObjectList VXQSchema::findListByFilter(const std::string& filter, const std::s
 ADObject VXQSchema::findExtByFilter(const std::string& filter, std::string_view category,
                                     CacheOps ops, const GuidList& except) {
     if (skipsCategory(category)) return nullptr;
-    ADObjectList found =
-        findListByFilter(filter, containerName(category), getCategoryAttributes(category), ops);
+    const SearchRequest request{.filter = filter,
+                                .base = containerName(category),
+                                .attributes = getCategoryAttributes(category),
+                                .scope = Scope::oneLevel};
+    // A NIS map may be that of another zone.
+    ADObjectList found = findNisMap(category)
+                             ? findListByFilter(filter, request.base, request.attributes, ops)
+                             : searchContainer(getExtensionBinding(dcBinding()), request, ops);
     std::erase_if(found,
                   [&](const ADObject& each) { return std::ranges::count(except, each.guid()); });
     return matchExtension(filter, ExtType::none, category, found);

@@ -156,6 +156,8 @@ private:
     // Whether extension objects may point to their targets with managedBy alone, as in version 2.
     bool isVersion2Compatible() const;
     std::string lookUpZoneDN(const ADBindPtr& binding, bool verify);
+    // Searches a container right below the zone, also when the zone has been moved or renamed.
+    ADObjectList searchContainer(const ADBindPtr& binding, SearchRequest request, CacheOps ops);
     std::string extensionTypeToCN(const ADObject& target, const ADObject& extension) const;
     ADObject newExtensionObject(const ADObject& target, const ADBindPtr& binding);
     ADObject fetchIndexedExtension(const ADObject& target, const std::string& container,

@@ -28,7 +28,7 @@ static LogCategory logger("base.schema.vxq");
 
 namespace {
 
-// A zone's DN and version are kept for the whole run, so a copy of the zone must be young.
+// A zone's DN and version are kept for long, so a copy of the zone must be young.
 constexpr CacheOps YOUNG_COPY = CacheOps::read | CacheOps::store | CacheOps::refresh;
 
 void logCatalogFailure(const ZORVException& error) {
@@ -144,6 +144,21 @@ std::string VXQSchema::lookUpZoneDN(const ADBindPtr& binding, bool verify) {
     const ADObject zone = fetchThrough(binding, Guid::fromString(getZoneName()).toDN(),
                                        getZoneObjectAttributes(), YOUNG_COPY);
     return isUsable(zone) ? zone.dn() : dn;
+}
+
+ADObjectList VXQSchema::searchContainer(const ADBindPtr& binding, SearchRequest request,
+                                        CacheOps ops) {
+    if (auto found = searchIfBaseExists(binding, request, ops)) return std::move(*found);
+
+    // Zones need not have all their containers, but the zone itself may have a new DN.
+    const std::string formerDN = DN::parent(request.base);
+    const ADObject zone = fetchThrough(binding, Guid::fromString(getZoneName()).toDN(),
+                                       *getMinimalAttrs(), CacheOps::unprepared);
+    if (!isUsable(zone) || equalNoCase(zone.dn(), formerDN)) return {};
+    LOG(logger, INFO, "Zone %s has moved to %s", formerDN.c_str(), zone.dn().c_str());
+    rememberZoneDN(zone.dn());
+    request.base.replace(request.base.size() - formerDN.size(), formerDN.size(), zone.dn());
+    return searchThrough(binding, request, ops);
 }
 
 std::string VXQSchema::containerName(std::string_view category, const ADBindPtr& binding,

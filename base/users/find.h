@@ -2,7 +2,8 @@
 //
 // Every finder has three answers. An object for which `isUsable` holds was found. A null object or
 // a negative entry says that there is none. When neither the cache nor the directory can tell, the
-// finder throws, and stores no negative entry.
+// finder throws, and stores no negative entry. While a zone of the hierarchy is missing, that holds
+// for each Unix name or id whose miss would be remembered.
 //
 // A finder may run code of all folders up to `access` on the calling thread: hold no lock over one.
 #pragma once
@@ -49,8 +50,8 @@ ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops = defau
 ADObject findGroupByCanonicalName(const std::string& name, CacheOps ops = defaultOps);
 // By canonical name when the name has a "/", else by account name.
 ADObject findGroupByADName(const std::string& name, CacheOps ops = defaultOps);
-// By Unix name and by the names of the directory. A name with "/" or "@" is tried as a directory
-// name first, any other as a Unix name.
+// By Unix name and by the names of the directory. A name with "/" or "@", or with a known domain
+// and an NTLM separator in front, is tried as a directory name first, any other as a Unix name.
 ADObject findGroupByName(const std::string& name, PrivateGroups privateGroups,
                          CacheOps ops = defaultOps);
 

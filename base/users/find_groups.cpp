@@ -105,6 +105,10 @@ ADObject indexedByAccount(const std::string& account, const std::string& domain,
     return cached;
 }
 
+bool hasDirectoryForm(const std::string& name) {
+    return name.find_first_of("/@") != name.npos || parseQualifiedName(name, Blocking::ignore);
+}
+
 }  // namespace
 
 ADObject makeAutoPrivateGroup(const ADObject& user) {
@@ -118,7 +122,9 @@ ADObject findGroupByGID(uint32_t gid, PrivateGroups privateGroups, CacheOps ops)
     if (privateGroups == PrivateGroups::exclude) return withoutPrivate(group);
     if (group.isNull()) group = privateGroupWithGid(gid, ops);
     if (!group.isNull()) return group;
-    return rememberMiss(AD_GROUP_CATEGORY, PN::ZORV_GID, std::to_string(gid), ops);
+    // A missing zone must not fail the look-ups of users whose primary group is a local one.
+    if (getZoneHierarchy()->lacksZone() && localGroupNameByGid(gid)) return nullptr;
+    return rememberUnixMiss(AD_GROUP_CATEGORY, PN::ZORV_GID, std::to_string(gid), ops);
 }
 
 ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroups, CacheOps ops) {
@@ -129,7 +135,7 @@ ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroup
     if (privateGroups == PrivateGroups::exclude) return withoutPrivate(group);
     if (group.isNull()) group = privateGroupNamed(name, ops);
     if (!group.isNull()) return group;
-    return rememberMiss(AD_GROUP_CATEGORY, PN::ZORV_UNIXNAME, name, ops);
+    return rememberUnixMiss(AD_GROUP_CATEGORY, PN::ZORV_UNIXNAME, name, ops);
 }
 
 ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops) {
@@ -163,8 +169,10 @@ ADObject findGroupByADName(const std::string& name, CacheOps ops) {
 ADObject findGroupByName(const std::string& name, PrivateGroups privateGroups, CacheOps ops) {
     const auto byUnixName = [&] { return findGroupByUnixName(name, privateGroups, ops); };
     const auto byADName = [&] { return findGroupByADName(name, ops); };
-    return name.find_first_of("/@") == name.npos ? findEither(byUnixName, byADName, ops)
-                                                 : findEither(byADName, byUnixName, ops);
+    if (!hasDirectoryForm(name)) return findEither(byUnixName, byADName, ops);
+    // Only the answer that no group has this directory name lets a Unix name stand for it.
+    const ADObject group = byADName();
+    return isUsable(group) ? group : byUnixName();
 }
 
 }  // namespace zorv

@@ -3,8 +3,10 @@
 #include "base/domains/joined_domain.h"
 #include "base/domains/name_parsing.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/ldap/errors.h"
 #include "base/system/account_files.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/find.h"
@@ -69,7 +71,7 @@ ADObject findUserByUID(uint32_t uid, CacheOps ops) {
     LOG(logger, TRACE, "findUserByUID: uid=%u cacheOps=0x%x", uid, bitsOf(ops));
     const ADObject user = UserObjectHelper::instance().findByUnixID(uid, ops);
     if (!user.isNull()) return user;
-    return rememberMiss(AD_USER_CATEGORY, PN::ZORV_UID, std::to_string(uid), ops);
+    return rememberUnixMiss(AD_USER_CATEGORY, PN::ZORV_UID, std::to_string(uid), ops);
 }
 
 ADObject findUserByUnixName(const std::string& name, CacheOps ops, NegativeEntry negative) {
@@ -78,7 +80,7 @@ ADObject findUserByUnixName(const std::string& name, CacheOps ops, NegativeEntry
         return nullptr;
     const ADObject user = UserObjectHelper::instance().findByUnixName(name, ops);
     if (!user.isNull() || negative == NegativeEntry::skip) return user;
-    return rememberMiss(AD_USER_CATEGORY, PN::ZORV_UNIXNAME, name, ops);
+    return rememberUnixMiss(AD_USER_CATEGORY, PN::ZORV_UNIXNAME, name, ops);
 }
 
 ADObject findUserByADName(const std::string& name, CacheOps ops, ForeignUser foreign,
@@ -107,8 +109,12 @@ ADObject findUserByName(const std::string& name, CacheOps ops, ForeignUser forei
 }
 
 std::string GetUserNameByUid(uint32_t uid, CacheOps ops) {
-    ADObject user = findUserByUID(uid, ops);
-    if (isUsable(user)) return user.getString(PN::ZORV_UNIXNAME);
+    try {
+        if (const ADObject user = findUserByUID(uid, ops); isUsable(user))
+            return user.getString(PN::ZORV_UNIXNAME);
+    } catch (const ZORVException& error) {
+        if (!isConnectionFailure(error) || !localUserNameByUid(uid)) throw;
+    }
     if (const auto name = localUserNameByUid(uid)) return *name;
     LOG(logger, DEBUG, "Cannot translate uid to name: unknown uid(%u)", uid);
     return {};

@@ -76,6 +76,12 @@ ADObject rememberMiss(std::string_view category, std::string_view attribute, std
     return binding->storeNegative(category, attribute, value);
 }
 
+ADObject rememberUnixMiss(std::string_view category, std::string_view attribute,
+                          std::string_view value, CacheOps ops) {
+    if (!has(ops, CacheOps::cacheOnly)) getZoneHierarchy()->requireAllZones(value);
+    return rememberMiss(category, attribute, value, ops);
+}
+
 ADObject findEither(const std::function<ADObject()>& first, const std::function<ADObject()>& second,
                     CacheOps ops) {
     try {

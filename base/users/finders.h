@@ -29,6 +29,11 @@ bool zoneHasUnixObjects();
 ADObject rememberMiss(std::string_view category, std::string_view attribute, std::string_view value,
                       CacheOps ops, std::string_view domain = {});
 
+// The same for a Unix name or id. Throws while a zone that may have it is missing, unless `ops`
+// keep to the cache.
+ADObject rememberUnixMiss(std::string_view category, std::string_view attribute,
+                          std::string_view value, CacheOps ops);
+
 // What `first` finds, or else what `second` answers. When `first` can't reach the directory and
 // `ops` allow the cache, `second` may still find the object there; if not, the failure is thrown.
 ADObject findEither(const std::function<ADObject()>& first, const std::function<ADObject()>& second,

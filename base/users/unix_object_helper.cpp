@@ -12,12 +12,16 @@
 #include "base/users/override_list.h"
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
 namespace {
 
 LogCategory logger("base.objecthelper");
+
+// The seconds for which "has no Unix identity" is cached while a zone that may give one is missing.
+constexpr int64_t AGE_WHILE_ZONE_IS_MISSING = 30;
 
 std::string unixNameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
 
@@ -59,7 +63,10 @@ ADObject UnixObjectHelper::findCachedOr(const Guid& key, CacheOps ops, const Tes
     } catch (const ZORVException& error) {
         if (key.isNull() || !isConnectionFailure(error)) throw;
         const ADObject cached = dcCache().fetch(key);
-        if (!isUsable(cached) || !isAnswer(cached)) throw;
+        // A partial user has not passed the checks of visibility and shell yet.
+        if (!isUsable(cached) || !isAnswer(cached) ||
+            cached.getBool(PN::ZORV_PARTIALUSERINFO, false))
+            throw;
         LOG(logger, DEBUG, "Disconnected, return the object '%s' <GUID=%s> in cache",
             unixNameOf(cached).c_str(), key.toString().c_str());
         return cached;
@@ -130,6 +137,8 @@ ADObject UnixObjectHelper::searchByName(const std::string& name, CacheOps ops) c
 void UnixObjectHelper::extendAs(ExtType type, ADObject& object, CacheOps ops) {
     const ScopedExtensionsFilter filter(object, type);
     extendWithObjectBinding(object, ops);
+    if (!object.attributeExists(PN::ZORV_UNIXNAME, true) && getZoneHierarchy()->lacksZone())
+        expireNoLaterThan(object, wallSeconds() + AGE_WHILE_ZONE_IS_MISSING);
 }
 
 bool UnixObjectHelper::hasProfileValue(const ADObject& object, std::string_view attribute) {

@@ -155,7 +155,7 @@ bool publish(const ZoneChain& chain, const ZoneHierarchyPtr& before) {
     // The caches are the daemon's, so another program must not take the news of a change from it.
     const JoinedDomainPtr agent = joinedDomain();
     if (!agent || !agent->isDaemon) return true;
-    if (chain.lacksZones) stopAgentIfConfigured();
+    if (chain.isBroken) stopAgentIfConfigured();
     if (chain.contents.complete) compareWithLastRun(chain);
     return true;
 }

@@ -1,7 +1,4 @@
-#include "base/zones/name_policy.h"
 #include "base/zones/extend.h"
-
-#include <ldap.h>
 
 #include <set>
 
@@ -14,6 +11,7 @@
 #include "base/foundation/properties.h"
 #include "base/object/unix_id.h"
 #include "base/zones/conflicts.h"
+#include "base/zones/name_policy.h"
 #include "base/zones/slots.h"
 #include "base/zones/zone_access.h"
 
@@ -81,9 +79,12 @@ Profile readLevels(const ZoneHierarchy& zones, const ADObject& object, const ADB
     const bool isComputer = object.category() == AD_COMPUTER_CATEGORY;
     const int first = isComputer ? JOINED_ZONE_LEVEL : COMPUTER_ZONE_LEVEL;
     const int last = isComputer ? JOINED_ZONE_LEVEL : zones.getSchemaDepth();
+    const bool inherits = !isComputer && categoryHasZoneProfile(object);
 
     Profile profile(object);
     for (int level = first; level <= last; ++level) {
+        // A missing zone may override whatever the zones beyond it say.
+        if (inherits && zones.lacksZoneUpTo(level)) break;
         const ExtSchemaPtr& schema = zones.getSchema(level);
         if (!schema) {
             LOG(logger, DEBUG, "fetchAndExtend, no schema at level %d", level);
@@ -111,11 +112,9 @@ bool hasValidIds(const ADObject& object) {
 // missing. One whose data has been removed from the zones that can be read loses it.
 void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
                                   const ADObject& merged) {
-    if (!zones.isLoaded() || zones.isComplete() || !object.attributeExists(PN::ZORV_UNIXNAME, true))
-        return;
-    if (!merged.isNull() || object.getInt(PN::ZORV_DEPTH, 0) > zones.getSchemaDepth())
-        throw LDAPException("A zone with data of " + object.dn() + " could not be read",
-                            LDAP_UNAVAILABLE);
+    if (!object.attributeExists(PN::ZORV_UNIXNAME, true)) return;
+    if (!merged.isNull() || zones.lacksZoneUpTo(object.getInt(PN::ZORV_DEPTH, 0)))
+        zones.requireAllZones(object.dn());
 }
 
 bool hasRequiredData(const ADObject& object, const ADObject& merged) {

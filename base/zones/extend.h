@@ -12,7 +12,7 @@ namespace zorv {
 
 // A copy of the object with the data of all levels. No object when it has no data or not all that
 // it needs, when a nearer zone gives its name or id to another object, or when its name is too
-// long.
+// long. While the hierarchy lacks a zone, only the levels nearer than that zone give data.
 ADObject fetchAndExtend(const ADObject& object, const ADBindPtr& binding, CacheOps ops);
 
 // Lets the handle refer to the extended object, once `postExtendObjectSlot` has checked that. An

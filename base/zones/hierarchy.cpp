@@ -2,6 +2,8 @@
 
 #include "base/zones/hierarchy.h"
 
+#include <ldap.h>
+
 #include <algorithm>
 #include <ranges>
 
@@ -26,6 +28,13 @@ ZoneHierarchy::ZoneHierarchy(Contents contents) : m_contents(std::move(contents)
         *object = copyOf(*object);
     for (const ExtSchemaPtr& schema : m_contents.levels)
         if (schema) m_schemas.push_back(schema);
+}
+
+void ZoneHierarchy::requireAllZones(std::string_view sought) const {
+    if (!lacksZone()) return;
+    throw LDAPException(VS("The zone at level %d could not be read, and may have data of %s",
+                           *m_contents.missingLevel, std::string(sought).c_str()),
+                        LDAP_UNAVAILABLE);
 }
 
 const ExtSchemaPtr& ZoneHierarchy::getSchema(int level) const {

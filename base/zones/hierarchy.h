@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +29,9 @@ public:
         std::vector<ExtSchemaPtr> levels;
         ZoneKind kind = ZoneKind::notLoaded;
         bool complete = false;
+        // The level at which the nearest zone belongs that could not be read or has an unknown
+        // schema. The zones beyond it still have their places in `levels`.
+        std::optional<int> missingLevel{};
         ADObject zone{nullptr};
         ADObject computerZone{nullptr};
         ADObject computer{nullptr};
@@ -42,6 +46,13 @@ public:
     // Whether all levels could be read. Nothing may be deleted because an incomplete hierarchy
     // lacks it.
     bool isComplete() const { return m_contents.complete; }
+    // Whether a zone is part of the hierarchy but could not be read, or has an unknown schema.
+    bool lacksZone() const { return m_contents.missingLevel.has_value(); }
+    // Whether such a zone belongs at `level` or nearer, so that it may override what `level` says.
+    bool lacksZoneUpTo(int level) const { return lacksZone() && *m_contents.missingLevel <= level; }
+    // To be called before "no zone has it" becomes an answer. When a zone is lacking, this throws
+    // an exception that `isConnectionFailure` accepts.
+    void requireAllZones(std::string_view sought) const;
 
     // Null for level 0 of a host without a computer zone. Throws SystemException beyond the deepest
     // level.

@@ -31,6 +31,8 @@ private:
     void readComputerZone(const ADBindPtr& binding);
     void readParents();
     void addParent(const ADObject& parent);
+    int nextLevel() const { return static_cast<int>(m_zones.size()); }
+    void noteMissingZone(int level);
     void summarize();
 
     ExtSchema& m_joined;
@@ -104,7 +106,7 @@ void ChainReader::readComputerZone(const ADBindPtr& binding) {
         logZone("Computer", zone);
     } catch (const BadDataException&) {
         LOG(logger, WARN, "Error loading computer zone, treat as no computer zone");
-        m_chain.lacksZones = true;
+        noteMissingZone(COMPUTER_ZONE_LEVEL);
     }
 }
 
@@ -116,22 +118,22 @@ void ChainReader::readParents() {
             m_chain.contents.levels.back()->getParentZoneObject(dcBinding(), child, refreshOps);
         if (parent.isNull()) {
             LOG(logger, WARN, "Cannot fetch parent zone of %s", child.toString().c_str());
-        } else if (!seen.insert(parent.guid()).second) {
-            LOG(logger, WARN, "The parents of zone %s form a circle", parent.dn().c_str());
-        } else {
-            addParent(parent);
-            child = parent;
-            continue;
+            return noteMissingZone(nextLevel());
         }
-        m_chain.lacksZones = true;
-        return;
+        if (!seen.insert(parent.guid()).second) {
+            LOG(logger, WARN, "The parents of zone %s form a circle", parent.dn().c_str());
+            m_chain.isBroken = true;
+            return;
+        }
+        addParent(parent);
+        child = parent;
     }
 }
 
 void ChainReader::addParent(const ADObject& parent) {
     try {
         const std::string spec = makeSchemaSpec(parent.getString(PN::ZORV_SCHEMA), parent);
-        if (ExtSchemaPtr schema = schemaOf(parent, spec, static_cast<int>(m_zones.size()))) {
+        if (ExtSchemaPtr schema = schemaOf(parent, spec, nextLevel())) {
             m_chain.contents.levels.push_back(std::move(schema));
             m_zones.push_back(parent);
             logZone("Parent", parent);
@@ -139,8 +141,13 @@ void ChainReader::addParent(const ADObject& parent) {
         mergeInheritableZoneAttrs(parent, m_chain.contents.zone);
     } catch (const BadDataException&) {
         LOG(logger, WARN, "Unknown schema of zone %s", parent.dn().c_str());
-        m_chain.lacksZones = true;
+        noteMissingZone(nextLevel());
     }
+}
+
+void ChainReader::noteMissingZone(int level) {
+    m_chain.isBroken = true;
+    if (!m_chain.contents.missingLevel) m_chain.contents.missingLevel = level;
 }
 
 void ChainReader::summarize() {
@@ -153,7 +160,7 @@ void ChainReader::summarize() {
         return !zone.isNull() && zone.getBool(PN::ZORV_BLOCKGRPINHERITANCE, false);
     });
     m_chain.firstLevelWithoutGroups = static_cast<int>(blocking - m_zones.begin()) + 1;
-    m_chain.contents.complete = !m_chain.lacksZones && !m_lacksComputer;
+    m_chain.contents.complete = !m_chain.isBroken && !m_lacksComputer;
 }
 
 }  // namespace

@@ -13,8 +13,9 @@ struct ZoneChain {
     std::string key;
     // The first level that takes no groups from its zone; beyond the deepest when there is none.
     int firstLevelWithoutGroups = 0;
-    // A zone could not be used. Without this, `contents` lacks at most the computer.
-    bool lacksZones = false;
+    // A zone could not be used, or the parents form a circle. Otherwise `contents` lacks at most
+    // the computer.
+    bool isBroken = false;
 };
 
 // Starts at the joined zone. Throws when that is gone, and when a zone may exist but the directory

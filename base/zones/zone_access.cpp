@@ -36,13 +36,18 @@ ADObject fetchThrough(const ADBindPtr& binding, std::string_view dn,
     }
 }
 
-ADObjectList searchThrough(const ADBindPtr& binding, const SearchRequest& request, CacheOps ops) {
+std::optional<ADObjectList> searchIfBaseExists(const ADBindPtr& binding,
+                                               const SearchRequest& request, CacheOps ops) {
     try {
         const BindingPtr caching = asCachingBinding(binding);
         return caching ? caching->search(request, ops) : binding->search(request);
     } catch (const LDAPNoSuchObjectException&) {
-        return {};
+        return std::nullopt;
     }
+}
+
+ADObjectList searchThrough(const ADBindPtr& binding, const SearchRequest& request, CacheOps ops) {
+    return searchIfBaseExists(binding, request, ops).value_or(ADObjectList());
 }
 
 namespace {

@@ -2,6 +2,7 @@
 // program without an agent.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,9 @@ ADBindPtr newBindingTo(std::string_view domain, const ADBindPtr& other);
 // No object when there is none at the DN. `ops` count where the binding has a cache.
 ADObject fetchThrough(const ADBindPtr& binding, std::string_view dn,
                       const AttributeList& attributes, CacheOps ops);
+// Nothing when the base of the search does not exist.
+std::optional<ADObjectList> searchIfBaseExists(const ADBindPtr& binding,
+                                               const SearchRequest& request, CacheOps ops);
 // A base that doesn't exist holds no objects: zones need not have all their containers.
 ADObjectList searchThrough(const ADBindPtr& binding, const SearchRequest& request, CacheOps ops);
 

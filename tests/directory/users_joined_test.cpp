@@ -158,7 +158,8 @@ sam.rename(profile_dn("User", "box"), profile_dn("Computer", "box"))
 add_user("wheely"); user_profile("wheel", "wheely", 7100, gid=7100)
 for owner, name, gid in [("g1", "~:SAM:ADMINS@CORP.TEST", 7201), ("g2", "admins@CORP.TEST", 7202),
                          ("g3", "corp.test/Staff/admins", 7203), ("g4", "zero", "0"),
-                         ("g5", "huge", "4294967296")]:
+                         ("g5", "huge", "4294967296"), ("g6", r"CORP\+admins", 7206),
+                         ("g7", "company@CORP.TEST", 7207)]:
     add_group(owner); group_profile(name, owner, gid)
 )";
     for (size_t i = 0; i < std::size(cases); ++i)
@@ -173,9 +174,10 @@ for owner, name, gid in [("g1", "~:SAM:ADMINS@CORP.TEST", 7201), ("g2", "admins@
     EXPECT_EQ(passwdEntryByName("root"), "");
 
     EXPECT_EQ(groupEntryByName("CORP\\g1"), "~_SAM_ADMINS@CORP.TEST:x:7201:");
-    for (const uint32_t gid : {7202, 7203})
+    for (const uint32_t gid : {7202, 7203, 7206, 7207})
         EXPECT_TRUE(isUsable(findGroupByGID(gid, PrivateGroups::include)));
-    for (const char* name : {"admins", "admins@CORP.TEST", "corp.test/Staff/admins"}) {
+    for (const char* name :
+         {"admins", "admins@CORP.TEST", "CORP+admins", "corp.test/Staff/admins"}) {
         EXPECT_EQ(accountOf(findGroupByADName(name)), "admins") << name;
         EXPECT_EQ(accountOf(findGroupByName(name, PrivateGroups::include)), "admins") << name;
     }
@@ -183,6 +185,10 @@ for owner, name, gid in [("g1", "~:SAM:ADMINS@CORP.TEST", 7201), ("g2", "admins@
     for (const char* name : {"g5", "wheel"}) EXPECT_EQ(groupEntryByName(name), "") << name;
     for (const uint32_t gid : {0, 7100})
         EXPECT_FALSE(isUsable(findGroupByGID(gid, PrivateGroups::include))) << gid;
+
+    // The group that has this directory name is not in the cache.
+    goOffline();
+    EXPECT_THROW(findGroupByName("company@CORP.TEST", PrivateGroups::include), ZORVException);
 }
 
 TEST_F(Users, HaveTheAccountStateThatTheControllerComputes) {

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/access/pam_lists.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/dns/test_clock.h"
@@ -11,6 +12,7 @@
 #include "base/schemas/rfc2307_schema.h"
 #include "base/schemas/startup.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/users/find.h"
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/schema_registry.h"
@@ -197,6 +199,48 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     applyLdif(change + "(A;;GA;;;SY)(A;;GR;;;AU)");
     EXPECT_FALSE(loadZoneHierarchy());
     EXPECT_TRUE(getZoneHierarchy()->isComplete());
+}
+
+TEST_F(ZoneLoading, GivesNoIdentityFromBeyondAZoneOfUnknownSchema) {
+    ShiftedClock clock;
+    configure("quorad.cache.refresh: 0\npam.deny.change.shell: false\npam.deny.groups: sysadmins");
+    startAgent("web");
+    EXPECT_EQ(idOf("cy", "Person", "_Uid"), "31003");
+    {
+        const ChangedItem broken("europe", "schema:VXQ_RFC_2307", "schema:Future");
+        clearZoneHierarchy();
+        EXPECT_EQ(idOf("cy", "Person", "_Uid", refreshOps), "31003");
+
+        forgetZones();
+        EXPECT_EQ(idOf("cy", "Person", "_Uid"), "");
+        EXPECT_THROW(findUserByUID(31003), LDAPException);
+        EXPECT_EQ(GetUserNameByUid(0), "root");
+        // The joined zone has all of dee's profile, but the missing zone names the denied group.
+        EXPECT_EQ(idOf("dee", "Person", "_Uid"), "32004");
+        EXPECT_EQ(askPamLists(findUserByADName("dee")), std::nullopt);
+    }
+    clock.advance(40s);
+    loadZoneHierarchy();
+    EXPECT_EQ(idOf("cy", "Person", "_Uid"), "31003");
+
+    const ChangedItem broken("host1.corp.test:zone,CN=Computers,CN=web",
+                             "schema:Dynamic_Schema_2_0", "schema:Future");
+    forgetZones();
+    EXPECT_EQ(idOf("bob", "Person", "_Uid"), "");
+    stopAgent();
+}
+
+TEST_F(ZoneLoading, FollowsAZoneThatIsRenamed) {
+    const auto rename = [](const std::string& from, const std::string& to) {
+        applyLdif("dn: " + sampleZoneDN(from) + "\nchangetype: modrdn\nnewrdn: CN=" + to +
+                  "\ndeleteoldrdn: 1");
+    };
+    startAgent("web");
+    rename("europe", "emea");
+    EXPECT_EQ(idOf("admins", "Group", "_UnixName", refreshOps), "sysadmins");
+    rename("emea", "europe");
+    const ExtSchemaPtr europe = getZoneHierarchy()->getSchema(2);
+    EXPECT_FALSE(europe->findExtByName("cooper", "Person", CacheOps::none).isNull());
 }
 
 TEST_F(ZoneLoading, LetsAZoneBlockTheGroupsOfItsParents) {
