@@ -31,18 +31,6 @@ ObjectHelper& rulesFor(const ADObject& object) {
 
 bool isMarker(const ADObject& object) { return object.category() == ZORV_MARKER_CATEGORY; }
 
-// A user that was read in bulk has no shell yet.
-void completeUser(const ADObject& user, CacheOps ops) {
-    const NetThreadContext& thread = getCacheAccess();
-    if (thread.bulkFillInProgress || thread.setShellInProgress ||
-        !user.getBool(PN::ZORV_PARTIALUSERINFO, false))
-        return;
-    setShellSlot()(user, ops);
-    LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
-        user.dn().c_str());
-    dcCache().update(user);
-}
-
 // The binding through which the object would be read again; null when it can't be read now.
 BindingPtr availableBindingFor(const ADObject& object, const std::string& domain) {
     try {
@@ -223,6 +211,17 @@ void GCObjectHelper::printIndexStats() {
 }
 
 AttrList GCObjectHelper::getAttributeList(std::string_view) const { return getMinimalAttrs(); }
+
+void completeUser(const ADObject& user, CacheOps ops) {
+    const NetThreadContext& thread = getCacheAccess();
+    if (thread.bulkFillInProgress || thread.setShellInProgress ||
+        !user.getBool(PN::ZORV_PARTIALUSERINFO, false))
+        return;
+    setShellSlot()(user, ops);
+    LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
+        user.dn().c_str());
+    dcCache().update(user);
+}
 
 void postReconfigSystemServices() {
     const auto flush = [] { ReConfigSystemServices("flush", SpawnMode::start); };

@@ -66,4 +66,8 @@ private:
 // Has the system's name-service caches flushed in five seconds, on the queue "bg-MAIN".
 void postReconfigSystemServices();
 
+// Decides visibility and shell of a user that a bulk fill has left partial, and stores the result.
+// Does nothing for other objects. Throws when the decision cannot be made.
+void completeUser(const ADObject& user, CacheOps ops);
+
 }  // namespace zorv

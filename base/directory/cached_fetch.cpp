@@ -6,6 +6,7 @@
 
 #include "base/cache/cached_object_helper.h"
 #include "base/cache/no_cache_mode.h"
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/caching_binding.h"
 #include "base/directory/wanted_attributes.h"
 #include "base/foundation/config_keys.h"
@@ -108,6 +109,7 @@ private:
                 LOG(logger, DEBUG, "LDAP fetch %s threw unexpected exception: %s",
                     std::string(m_dn).c_str(), error.what());
             if (!m_wanted.areCoveredBy(m_cached)) throw;
+            completeUser(m_cached, m_ops);
             return cachedAnswer();
         }
     }
@@ -206,7 +208,8 @@ private:
 
     ADObject accept(ADObject fresh) {
         const bool stores = has(m_ops, CacheOps::store);
-        const bool isSameObject = !m_cached.isNull() && m_cached.guid() == fresh.guid();
+        // The copy of a further identity has the same GUID, but another key.
+        const bool isSameObject = !m_cached.isNull() && cacheKey(m_cached) == fresh.guid();
         // A copy that is about to be overwritten may hold what only this host knows.
         const ADObject previous = isSameObject ? m_cached.clone()
                                   : stores     ? m_binding.m_cache.fetch(fresh.guid())

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "base/cache/cached_object_helper.h"
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/caching_binding.h"
 #include "base/directory/find.h"
 #include "base/directory/wanted_attributes.h"
@@ -242,6 +243,9 @@ ADObject VEDezurBinding::fetchByName(std::string_view category, std::string_view
         if (!isHit || !isConnectionFailure(error)) throw;
         found = {wanted.adapt(cached)};
     }
+    // Neither a remembered search nor the copy that stands in for an answer has been through this.
+    if (!isCacheOnly(ops))
+        for (const ADObject& object : found) completeUser(object, ops);
     if (unixOnly == UnixOnly::no) return onlyObjectOf(found, name);
     // A global catalog's copy has no zone data.
     if (getFlags())

@@ -56,17 +56,25 @@ ADObject refreshedTarget(const ADObject& cached, const std::string& dn,
 // "altGuid" item of its extension object.
 ADObject withSecondaryIdentity(ExtSchema& schema, const ADObject& extension, const ADObject& user,
                                std::string_view category, CacheOps ops) {
-    ADObject identity = user.clone();
-    schema.applyExtension(extension, identity);
     const int level = schema.getZoneLevel();
     const auto zones = loadedZoneHierarchy();
+    if (zones->lacksZoneUpTo(level)) zones->requireAllZones(extension.dn());
+
+    ADObject identity = user.clone();
+    // Overrides and the access decision are each identity's own.
+    identity.erase(PN::ZORV_OVERRIDDENNAME);
+    identity.erase(PN::ZORV_SYSRIGHTSACQUIRED);
+    schema.applyExtension(extension, identity);
     if (zones->isHierarchical() &&
         conflictsWithNearerZone(*zones, identity, category, {.id = level, .name = level}, ops))
         return nullptr;
 
-    setShellSlot()(identity, ops);
     checkExtendedObject(identity, ops);
     attributeSanityCheck(identity);
+    // The shell comes last, so that no override brings back a shell that the user was refused. The
+    // mark stays when the shell cannot be decided on this thread now.
+    identity[PN::ZORV_PARTIALUSERINFO] = true;
+    setShellSlot()(identity, ops);
     identity.setIndexed(false);
     if (has(ops, CacheOps::store)) dcCache().store(identity);
     return identity;

@@ -9,6 +9,7 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/locate/thread_context.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/reload.h"
 #include "tests/agent_console/account_entries.h"
@@ -191,6 +192,54 @@ TEST_F(Access, AUserWhoIsFetchedAsAMemberIsStillChecked) {
     EXPECT_EQ(entryFor("%developers"), "developers:x:20002:bob,cy");
     EXPECT_THAT(entryFor("#10002"), EndsWith(":/bin/false"));
     EXPECT_THAT(entryFor("cy"), EndsWith(":/bin/bash"));
+}
+
+TEST_F(Access, AUserWhoWasReadInBulkIsNeverServedUnchecked) {
+    editZones(R"(
+add_user("unseen"); user_profile("unseen", "unseen", 8100, "web")
+change(account("unseen").dn, userPrincipalName="u.n@corp.test"))");
+    startAgent("web");
+    const auto readInBulk = [](const std::string& name) {
+        const ScopedThreadFlag bulkFill(&NetThreadContext::bulkFillInProgress);
+        EXPECT_TRUE(isUnixObject(findUserByADName(name)));
+    };
+    // The search for this name is remembered.
+    readInBulk("u.n@corp.test");
+    EXPECT_EQ(entryFor("u.n@corp.test"), "");
+
+    dcCache().flush(ZorvCache::Force::yes);
+    readInBulk("unseen");
+    goOffline();
+    EXPECT_THROW(entryFor("#8100"), ZORVException);
+    EXPECT_THROW(entryFor("unseen"), ZORVException);
+}
+
+TEST_F(Access, ARemovedMemberStaysRemovedThoughTheGroupLacksTheName) {
+    startAgent();
+    startOverWith("nss.passwd.override: +cy: -@company +:::::::\nquorad.cache.refresh.user: 0");
+    EXPECT_EQ(entryFor("%company"), "company:x:20003:cy");
+    EXPECT_EQ(passwdEntry(findUserByADName("bob", refreshOps)), "");
+}
+
+TEST_F(Access, ASecondIdentityIsCheckedLikeTheFirst) {
+    editZones(R"(
+add_user("twin"); user_profile("twin", "twin", 8200)
+user_profile("twin2", "twin", 8201, altGuid="1" * 32)
+user_profile("twin3", "twin", 8202, altGuid="2" * 32, unix_enabled=False))");
+    startAgent();
+    startOverWith("pam.deny.users: twin2\nnss.passwd.override: +twin:first +:::::::/bin/zsh");
+    const ADObject first = findUserByName("first");
+    first["_SysRightsAcquired"] = first.getAcquired() + 1;
+    dcCache().update(first);
+    EXPECT_EQ(entryFor("twin2"), "twin2:x:8201:20001:-:/home:/bin/false");
+    EXPECT_EQ(entryFor("twin3"), "twin3:x:8202:20001:-:/home:/bin/false");
+
+    // Refreshing the second identity must not put its older copy in the place of the first.
+    first["_passwordHash"] = "new";
+    dcCache().update(first);
+    configure("quorad.cache.refresh: 0\n");
+    EXPECT_TRUE(isUsable(findUserByUID(8201, refreshOps)));
+    EXPECT_EQ(findUserByName("first").getString("_passwordHash"), "new");
 }
 
 TEST_F(Access, ListsRequireMultiFactorAuthenticationInAClassicZone) {
