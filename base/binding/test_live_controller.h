@@ -16,6 +16,11 @@ public:
 
     void stop() const {
         outputOf(m_on + "sh -c 'pkill -x samba; while pgrep -x samba; do sleep 0.02; done'");
+        // Samba's child servers outlive it, and the next Samba trips over the sockets that they
+        // leave behind: it refuses NTLM logons then.
+        outputOf(m_on +
+                 "sh -c 'while pkill -KILL -x \"smbd|winbindd|samba-dcerpcd|rpcd_.*\" 2>/dev/null; "
+                 "do sleep 0.02; done; rm -rf /run/samba/ncalrpc /run/samba/samba-dcerpcd.pid'");
     }
     // Returns when it serves.
     void start() const {

@@ -40,21 +40,23 @@ inline void awaitSmbServer(const std::string& host = "dc1.corp.test",
 }
 
 // Starts dc1 anew with the two shares and with `options`, lines for the global section of its
-// smb.conf. The options of an earlier call are gone.
+// smb.conf. The options of an earlier call are gone. The share "printer" prints into the file
+// "printed" of the shared folder.
 inline void restartDc1(const std::string& options = "") {
     const LiveController dc1("DC1");
     const std::string on = getenv("ON_DC1");
     const std::string share = "path = " + SHARED_FOLDER + "\nread only = no\n";
+    const std::string printer =
+        "[printer]\npath = /tmp\nprintable = yes\nprinting = bsd\nlpq command = true\n"
+        "print command = mv %s " +
+        SHARED_FOLDER + "/printed\n";
     outputOf("mkdir -p " + SHARED_FOLDER + "; cat >/tmp/options.conf <<END\n[global]\n" + options +
-             "\n[files]\n" + share + "[secret]\n" + share + "server smb encrypt = required\nEND");
+             "\n" + printer + "[files]\n" + share + "[secret]\n" + share +
+             "server smb encrypt = required\nEND");
     outputOf(on +
              " sh -c 'grep -q options.conf /mnt/etc/smb.conf || "
              "echo include = /tmp/options.conf >>/mnt/etc/smb.conf'");
     dc1.stop();
-    // Helpers outlive Samba, and the next one trips over the sockets that they leave behind.
-    outputOf(on +
-             " sh -c 'while pkill -x \"smbd|winbindd|samba-dcerpcd|rpcd_.*\"; do sleep 0.02; done; "
-             "rm -rf /run/samba/ncalrpc /run/samba/samba-dcerpcd.pid'");
     dc1.start();
     awaitSmbServer();
 }
