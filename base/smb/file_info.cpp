@@ -21,6 +21,8 @@ LogCategory logger("com.velmora.smb.fileinfo");
 constexpr uint32_t UNIX_FILE_TYPES[] = {S_IFREG, S_IFDIR, S_IFLNK, S_IFCHR,
                                         S_IFBLK, S_IFIFO, S_IFSOCK};
 constexpr uint32_t UNKNOWN_FILE_TYPE = 0xFFFFFFFF;
+// As an owner, a group or permissions in a request: the server keeps what the file has.
+constexpr uint32_t NO_CHANGE = 0xFFFFFFFF;
 constexpr size_t SHORT_NAME_FIELD = 24;
 
 [[noreturn]] void fail(const std::string& text) {
@@ -158,10 +160,14 @@ uint32_t readUnixBasic(FileInfo& info, NetBuf& in) {
 }
 
 void writeUnixBasic(const FileInfo& info, NetBuf& out) {
-    for (const auto field : UNIX_HEAD) out.putUint64(info.*field);
+    const bool wasRead = info.populated & UNIX_FIELDS;
+    FileInfo sent = info;
+    for (uint64_t* id : {&sent.uid, &sent.gid})
+        if (!wasRead && *id == FileInfo::NO_UNIX_ID) *id = NO_CHANGE;
+    for (const auto field : UNIX_HEAD) out.putUint64(sent.*field);
     out.putUint32(info.getUnixFileType());
     for (const auto field : UNIX_TAIL) out.putUint64(info.*field);
-    out.putUint64(info.getPermissions());
+    out.putUint64(wasRead || info.mode != 0 ? info.getPermissions() : NO_CHANGE);
     out.putUint64(info.numberOfLinks);
 }
 

@@ -67,6 +67,7 @@ struct FileInfo {
     // NextEntryOffset.
     void unmarshal(std::string_view bytes);
     // What a request that sets `infoLevel` carries. Each dialect has its own form of `rename`.
+    // `unixBasic` changes `uid`, `gid` and `mode` only where they were read or given a value.
     std::string marshal() const;
     // Throws unless one of these fields is populated.
     void chkPopulated(uint32_t fields) const;

@@ -36,6 +36,7 @@ constexpr uint16_t NEGOTIATE_PID = 0xFEFF;
 constexpr uint16_t UNSOLICITED_MID = 0xFFFF;
 
 constexpr uint8_t SECURITY_SIGNATURES_ENABLED = 0x04;
+constexpr uint16_t ACTION_GUEST = 0x0001;
 constexpr uint32_t CAP_UNIX = 0x00800000;
 constexpr uint32_t CAP_EXTENDED_SECURITY = 0x80000000;
 // Extended security, level II oplocks, NT status codes, NT commands, Unicode.
@@ -91,6 +92,7 @@ size_t Smb1Packet::getMaxSecurityBlobSize() const {
     return m_maxBufferSize - SESSION_SETUP_OVERHEAD;
 }
 bool Smb1Packet::isSigningEnabled() const { return m_secMode & SECURITY_SIGNATURES_ENABLED; }
+bool Smb1Packet::isGuestSession() const { return m_action & ACTION_GUEST; }
 bool Smb1Packet::supportsUnixExtensions() const { return m_capabilities & CAP_UNIX; }
 
 std::string Smb1Packet::getCommandName(uint16_t command) const {
@@ -221,7 +223,7 @@ NetBuf Smb1Packet::buildSessionSetup(std::string_view blob) const {
 std::string_view Smb1Packet::processSessionSetup(NetBuf& response) {
     enterWords(response, 4);
     skipAndX(response);
-    response.getUint16();  // Action
+    m_action = response.getUint16();
     const size_t size = response.getUint16();
     response.getUint16();  // ByteCount
     return bytesAt(response, response.cursor(), size);

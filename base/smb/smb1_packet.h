@@ -18,6 +18,7 @@ public:
     size_t getMaxTransactSize() const override;
     size_t getMaxSecurityBlobSize() const override;
     bool isSigningEnabled() const override;
+    bool isGuestSession() const override;
     std::string getCommandName(uint16_t command) const override;
     void dump(std::ostream& out) const override;
 
@@ -111,6 +112,8 @@ private:
     uint32_t m_capabilities = 0;
     uint32_t m_maxBufferSize = 0;
     uint16_t m_maxMpx = 0;
+    // From its answer to SESSION_SETUP_ANDX.
+    uint16_t m_action = 0;
 };
 
 }  // namespace zorv

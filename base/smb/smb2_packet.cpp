@@ -27,6 +27,7 @@ constexpr size_t SIGNATURE_SIZE = 16;
 
 constexpr uint8_t SIGNING_ENABLED = 0x1;
 constexpr uint8_t SIGNING_REQUIRED = 0x2;
+constexpr uint16_t SESSION_IS_GUEST_OR_NULL = 0x0003;
 constexpr uint32_t CAP_ENCRYPTION = 0x40;
 constexpr uint8_t SHARE_TYPE_PIPE = 2;
 
@@ -53,6 +54,7 @@ size_t Smb2Packet::getMaxWriteSize() const { return m_maxWriteSize; }
 size_t Smb2Packet::getMaxTransactSize() const { return m_maxTransactSize; }
 size_t Smb2Packet::getMaxSecurityBlobSize() const { return MAX_SECURITY_BLOB_SIZE; }
 bool Smb2Packet::isSigningEnabled() const { return m_secMode & SIGNING_ENABLED; }
+bool Smb2Packet::isGuestSession() const { return m_sessionFlags & SESSION_IS_GUEST_OR_NULL; }
 
 std::string Smb2Packet::getCommandName(uint16_t command) const {
     if (command >= std::size(COMMAND_NAMES)) return VS("Unknown SMB2 cmd 0x%x", command);

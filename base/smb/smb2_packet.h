@@ -22,6 +22,7 @@ public:
     size_t getMaxTransactSize() const override;
     size_t getMaxSecurityBlobSize() const override;
     bool isSigningEnabled() const override;
+    bool isGuestSession() const override;
     std::string getCommandName(uint16_t command) const override;
     void dump(std::ostream& out) const override;
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <map>
 #include <random>
 #include <set>
 
@@ -172,6 +173,16 @@ TYPED_TEST(SmbInDomain, PassesOnAnNtlmLogon) {
     };
     EXPECT_EQ(logOn(getenv("DOMAIN_PASSWORD")), 0u);
     EXPECT_EQ(logOn("wrong"), ntstatus::LOGON_FAILURE);
+
+    // A server with a guest account reports success for unknown users, and sets a flag.
+    Relay relay("10.77.0.1", 445);
+    relay.rewriteMessages([](std::string message) {
+        constexpr bool IS_SMB1 = TestFixture::IS_SMB1;
+        const bool isSessionSetup = IS_SMB1 ? message[FRAME + 4] == 0x73 : message[FRAME + 12] == 1;
+        if (isSessionSetup) message[FRAME + (IS_SMB1 ? 37 : 66)] |= 1;
+        return message;
+    });
+    EXPECT_EQ(logOn(getenv("DOMAIN_PASSWORD")), ntstatus::LOGON_FAILURE);
 }
 
 TYPED_TEST(SmbInDomain, SeesTheSameFilesAsSmbclient) {
@@ -205,6 +216,16 @@ TYPED_TEST(SmbInDomain, SeesTheSameFilesAsSmbclient) {
     EXPECT_EQ(download(client, "text", ConvertCRLF::yes), "a\nbc");
     upload(client, "text", "");
     EXPECT_EQ(download(client, "text"), "");
+}
+
+TYPED_TEST(SmbInDomain, Prints) {
+    // The spooler is slow to start, and the later dialects print as 2.0.2 does.
+    if (!TestFixture::IS_SMB1 && !std::is_same_v<TypeParam, Smb202>) return;
+    SMBClient client(shareOfDc1("printer"));
+    SmbFH job = client.openPrintFile("letter");
+    client.write(job, 0, "Dear reader");
+    job.close();
+    EXPECT_EQ(readFile(SHARED_FOLDER + "/printed"), "Dear reader");
 }
 
 TYPED_TEST(SmbInDomain, ListsInSeveralBatches) {
@@ -329,11 +350,48 @@ TYPED_TEST(SmbInDomain, HasLinksAndSecurityDescriptorsInSmb1Only) {
     descriptor.setDacl(rules);
     client.ntTransSetSecDesc(file, descriptor);
     EXPECT_EQ(client.ntTransGetSecDesc(file, DACL).getDacl()->entries(), rules.entries());
+}
 
-    // Samba has the UNIX levels only for clients that have asked for POSIX paths.
-    client.write(file, 0, "kept");
+// Samba has the UNIX levels only for clients that have asked for POSIX paths. That request,
+// SET_FS_INFORMATION, has the form of one that sets a file's size.
+void askForPosixPaths(SMBClient& client) {
+    constexpr size_t FIRST_SETUP_WORD_AT = 61;
+    constexpr uint16_t SET_FS_INFORMATION = 4;
+    constexpr uint64_t VERSION_1_WITH_POSIX_PATHS = 0x10'0000'0001;
+    FileInfo wishes(InfoLevel::unixBasic);
+    wishes.endOfFile = VERSION_1_WITH_POSIX_PATHS;
+    NetBuf request = client.getTree().packet().buildSetFileInfo({}, wishes);
+    request.putUint16At(SET_FS_INFORMATION, FIRST_SETUP_WORD_AT);
+    client.getTree().pktExchange(std::move(request));
+}
+
+TYPED_TEST(SmbInDomain, HasTheUnixLevelsInSmb1) {
+    if (!TestFixture::IS_SMB1) return;
+    const std::string local = SHARED_FOLDER + "/file";
+    writeFile(local, "kept", 0644);
+    outputOf("chown 12:34 " + local);
+    SMBClient client(shareOfDc1("files"));
+    askForPosixPaths(client);
     EXPECT_THROW(client.createLink("file", "elsewhere"), SMBException);
-    EXPECT_EQ(readFile(SHARED_FOLDER + "/file"), "kept");
+    client.createLink("soft", "file");
+    EXPECT_EQ(client.readLink("soft"), "file");
+    client.createLink("\\hard", "file", InfoLevel::unixHardLink);
+    EXPECT_EQ(client.queryPathInfo("file", InfoLevel::unixBasic).numberOfLinks, 2u);
+
+    // What a request does not mention stays as it is.
+    FileInfo permissions(InfoLevel::unixBasic), owner(InfoLevel::unixBasic);
+    permissions.setPermissions(0640);
+    client.setPathInfo("file", permissions);
+    EXPECT_EQ(outputOf("stat --printf '%a %u:%g %s' " + local), "640 12:34 4");
+    owner.uid = 56;
+    client.setPathInfo("file", owner);
+    EXPECT_EQ(outputOf("stat --printf '%a %u:%g %s' " + local), "640 56:34 4");
+
+    // In POSIX paths, the backslash before the pattern is a letter of the name.
+    SMBSrchList search(client, "", "*", SMBSrchList::ALL_ATTRIBUTES, InfoLevel::unixDirectory);
+    std::map<std::string, uint64_t> owners;
+    while (const auto entry = search.next()) owners[entry->fileName] = entry->uid;
+    EXPECT_THAT(owners, testing::ElementsAre(testing::Pair("\\hard", 56)));
 }
 
 }  // namespace

@@ -73,6 +73,8 @@ public:
     // What the last answers to session setup and tree connect have asked for.
     virtual bool sessionRequiresEncryption() const { return false; }
     virtual bool shareRequiresEncryption() const { return false; }
+    // Whether the last answer to session setup has admitted a guest in place of the account.
+    virtual bool isGuestSession() const = 0;
 
     // Connection, session and tree
 

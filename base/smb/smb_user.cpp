@@ -101,7 +101,10 @@ SmbUser::NtlmChallengeAnswer SmbUser::ntlmNegotiate(std::string_view negotiateMe
 
 uint32_t SmbUser::ntlmAuthenticate(std::string_view authenticateMessage) {
     try {
-        return sendSecurityBlob(spnegoWrapNegTokenResp(authenticateMessage)).header.status;
+        SmbResponse response = sendSecurityBlob(spnegoWrapNegTokenResp(authenticateMessage));
+        SmbPacket& packet = m_server.packet();
+        packet.processSessionSetup(response.message);
+        return packet.isGuestSession() ? ntstatus::LOGON_FAILURE : response.header.status;
     } catch (const SMBException& e) {
         return winStatusOf(e);
     }

@@ -32,7 +32,8 @@ public:
 
     // The two exchanges of an NTLMSSP logon, for a caller that passes on the messages of an NTLM
     // client to have them checked. They give the session no keys, so nothing else can be done in
-    // it, and nothing protects their answers. A refusal is returned as the server's status.
+    // it, and nothing protects their answers. A refusal is returned as the server's status, and
+    // admission as a mere guest as LOGON_FAILURE.
     struct NtlmChallengeAnswer {
         // MORE_PROCESSING_REQUIRED when there is a challenge.
         uint32_t status;
