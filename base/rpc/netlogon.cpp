@@ -17,6 +17,7 @@ LogCategory logger("smb.rpc.netlogon");
 enum Opnum : uint16_t {
     LOGON_SAM_LOGON = 2,
     SERVER_REQ_CHALLENGE = 4,
+    LOGON_GET_CAPABILITIES = 21,
     LOGON_GET_DOMAIN_INFO = 29,
     DSR_GET_DC_NAME_EX2 = 34,
     ENUMERATE_TRUSTED_DOMAINS_EX = 36,
@@ -26,7 +27,7 @@ enum Opnum : uint16_t {
 constexpr uint32_t NEGOTIATE_RC4 = 0x00000004;
 constexpr uint32_t NEGOTIATE_AES = 0x01000000;
 constexpr uint16_t WORKSTATION_CHANNEL = 2;
-constexpr uint32_t DOMAIN_INFO_LEVEL = 1;
+constexpr uint32_t CAPABILITIES_LEVEL = 1, DOMAIN_INFO_LEVEL = 1;
 
 constexpr size_t AUTHENTICATOR_SIZE = 12;
 constexpr size_t POINTER_SIZE = 4;
@@ -185,15 +186,29 @@ LogonResult NetLogon::samLogonGenericInfo(std::string_view package, std::string_
                                   package)};
 }
 
-uint32_t NetLogon::getDomainInfo(const WorkstationInfo& workstation) {
-    LOG_DIAG(logger, "I:getDomainInfo");
-    NetBuf information;
-    putWorkstationInfo(information, workstation);
+NetBuf NetLogon::startAuthenticatedRequest() {
     NetBuf request;
     ndr::putString(request, m_primaryName);
     ndr::putStringPointer(request, m_computerName);
     request.putBytes(m_credentials.value().nextAuthenticator());
     request.fill(0, AUTHENTICATOR_SIZE);  // ReturnAuthenticator
+    return request;
+}
+
+// NetrLogonGetCapabilities is the one call with authenticators that has no effect.
+void NetLogon::confirmChannel() {
+    NetBuf request = startAuthenticatedRequest();
+    request.putUint32(CAPABILITIES_LEVEL);
+    const std::string reply = transaction(LOGON_GET_CAPABILITIES, request.data());
+    if (const uint32_t status = checkedStatus(reply, 0))
+        throwRpcError("The controller does not know this secure channel any more", status);
+}
+
+uint32_t NetLogon::getDomainInfo(const WorkstationInfo& workstation) {
+    LOG_DIAG(logger, "I:getDomainInfo");
+    NetBuf information;
+    putWorkstationInfo(information, workstation);
+    NetBuf request = startAuthenticatedRequest();
     request.putUint32(DOMAIN_INFO_LEVEL);
     request.putUint32(DOMAIN_INFO_LEVEL);  // the union's discriminant
     ndr::putPointer(request);

@@ -30,6 +30,8 @@ public:
     // These need the secure channel.
 
     const Shredder& sessionKey() const { return m_credentials.value().sessionKey(); }
+    // Throws unless the controller answers, and still has this channel's session key.
+    void confirmChannel();
     LogonResult samLogonNetworkLogon(const NetworkLogon& logon);
     LogonResult samLogonGenericInfo(std::string_view package, std::string_view domain,
                                     std::string_view logonData);
@@ -67,6 +69,10 @@ private:
         std::string stub;
     };
     LogonReply samLogon(const NetBuf& logonInformation, uint16_t validationLevel);
+    // The names of the controller and this computer, the next authenticator, and room for the
+    // controller's.
+    NetBuf startAuthenticatedRequest();
+    // The reply's status, or ACCESS_DENIED for a success with a wrong return authenticator.
     uint32_t checkedStatus(std::string_view reply, size_t credentialAt) const;
 
     // The controller's name behind two backslashes.

@@ -22,9 +22,11 @@ struct NetLogonChannel {
 
     const std::string controller;
     Gate gate;
-    // These two belong to whoever is inside the gate.
+    // The members below belong to the thread that is inside the gate.
     std::optional<OpenNetLogon> session;
     Clock::Monotonic opened;
+    // When the controller last proved that it has the session key.
+    Clock::Monotonic confirmed;
 };
 
 namespace {
@@ -34,9 +36,11 @@ using ChannelPtr = std::shared_ptr<NetLogonChannel>;
 LogCategory logger("smb.rpc.rpcwrap");
 
 constexpr int SETUP_ATTEMPTS = 2;
-// At a gate: before other controllers are tried, and in all.
+// How long a caller waits at a gate before it tries other controllers, and when none is free.
 constexpr std::chrono::seconds PATIENCE{2};
 constexpr std::chrono::seconds LONGEST_WAIT{60};
+// Lets the calls of a burst share one confirmation.
+constexpr std::chrono::milliseconds CONFIRMATION_LIFETIME{100};
 
 class ChannelTable final {
 public:
@@ -191,7 +195,7 @@ void NetLogonLease::open(Deadline deadline) {
         discard();
         LOG_DIAG(logger, "Creating a new cached NetLogon channel (dc=%s)", controller().c_str());
         session.emplace(RPCParams::initFromAgent(controller(), joinedDomainName()), deadline);
-        m_channel->opened = monotonicNow();
+        m_channel->opened = m_channel->confirmed = monotonicNow();
         LOG_DIAG(logger, "Netlogon secure channel established (dcname=%s)", controller().c_str());
         reportSuccess(controller());
     }
@@ -200,6 +204,12 @@ void NetLogonLease::open(Deadline deadline) {
     const NetLogonChannelInfo info{session->params().localHostName, controller(),
                                    netLogon().toString()};
     closeUnlessKept(table().keep({m_channel, info}));
+}
+
+void NetLogonLease::confirm() {
+    if (m_isFresh || monotonicNow() - m_channel->confirmed < CONFIRMATION_LIFETIME) return;
+    netLogon().confirmChannel();
+    m_channel->confirmed = monotonicNow();
 }
 
 NetLogonLease GetCachedNetLogon(Deadline deadline) {

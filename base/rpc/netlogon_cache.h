@@ -1,8 +1,8 @@
 // Keeps this process's NETLOGON secure channel between calls.
 //
 // A computer has one channel with each controller, and that carries one call at a time. So each
-// controller has a gate, which a caller passes to set the channel up and to use it. Who has waited
-// at one for two seconds turns to another controller.
+// controller has a gate, which a caller passes to set the channel up and to use it. A caller that
+// has waited at a gate for two seconds turns to another controller.
 #pragma once
 
 #include <memory>
@@ -27,8 +27,11 @@ public:
     bool isOpen() const;
     // Sets the session up unless it is open, and makes this the channel that is kept.
     void open(Deadline deadline);
-    // Whether that has just set it up. An older session may have been closed for being idle.
+    // Whether `open` has just set the session up.
     bool isFresh() const { return m_isFresh; }
+    // Throws when an older session is of no use any more: the controller has closed it, or another
+    // process of this host has set up a channel, which replaces the key of this one.
+    void confirm();
 
     NetLogon& netLogon() const;
     // For a channel that has failed: it is not kept.

@@ -50,35 +50,64 @@ bool isVerdict(uint32_t status) {
     return isConfiguredError(status);
 }
 
-enum class CallKind { logon, information };
+enum class CallKind { networkLogon, genericLogon, information };
+using Call = std::function<LogonResult(NetLogon&)>;
 
-// Makes the call, and once more on a new channel when its failure may be the channel's.
-LogonResult callOnChannel(CallKind kind, Deadline deadline,
-                          const std::function<LogonResult(NetLogon&)>& call) {
-    for (int attempt = 1;; ++attempt) {
-        NetLogonLease lease = GetCachedNetLogon(deadline);
-        LogonResult result;
-        try {
-            result = call(lease.netLogon());
-            if (kind == CallKind::logon ? isVerdict(result.status)
-                                        : result.status == ntstatus::SUCCESS)
-                return result;
-        } catch (const ZORVException& e) {
-            // Arguments that can't be sent are no fault of the channel.
-            if (dynamic_cast<const BadDataException*>(&e)) return {ntstatus::INVALID_PARAMETER};
-            result.status = ExceptionToWinCode(e);
-            if (result.status == ntstatus::INVALID_PARAMETER) return result;
-            LOG(logger, INFO, "A NETLOGON call to %s has failed: %s", lease.controller().c_str(),
-                e.what());
-        }
-        lease.discard();
-        if (kind == CallKind::logon && lease.isFresh()) reportFailure(lease.controller());
-        if (attempt == CALL_ATTEMPTS || deadline.hasPassed()) return result;
+struct Attempt {
+    LogonResult result;
+    enum { answered, mayRepeat, mustNotRepeat } outcome;
+};
+
+uint32_t statusOfFailure(const NetLogonLease& lease, const ZORVException& error) {
+    LOG(logger, INFO, "A NETLOGON call to %s has failed: %s", lease.controller().c_str(),
+        error.what());
+    return ExceptionToWinCode(error);
+}
+
+// Such a failure is no fault of the channel.
+bool hasUnsendableArguments(const ZORVException& error) {
+    return dynamic_cast<const BadDataException*>(&error) ||
+           winStatusOf(error) == ntstatus::INVALID_PARAMETER;
+}
+
+Attempt attemptCall(NetLogonLease& lease, CallKind kind, const Call& call) {
+    try {
+        lease.confirm();
+    } catch (const ZORVException& e) {
+        return {{statusOfFailure(lease, e)}, Attempt::mayRepeat};
+    }
+    try {
+        LogonResult result = call(lease.netLogon());
+        const bool isFinal = kind == CallKind::information ? result.status == ntstatus::SUCCESS
+                                                           : isVerdict(result.status);
+        return {std::move(result), isFinal ? Attempt::answered : Attempt::mayRepeat};
+    } catch (const ZORVException& e) {
+        if (hasUnsendableArguments(e)) return {{ntstatus::INVALID_PARAMETER}, Attempt::answered};
+        // Unless the SMB server has refused to pass the request on, as it does when the session's
+        // ticket has expired, the controller may have counted a wrong password.
+        const bool mayHaveCounted =
+            kind == CallKind::networkLogon && !dynamic_cast<const SMBException*>(&e);
+        return {{statusOfFailure(lease, e)},
+                mayHaveCounted ? Attempt::mustNotRepeat : Attempt::mayRepeat};
     }
 }
 
-LogonResult passLogonOn(Deadline deadline, const std::function<LogonResult(NetLogon&)>& call) {
-    LogonResult result = callOnChannel(CallKind::logon, deadline, call);
+// Makes the call, and once more on a new channel when its failure may be the channel's.
+LogonResult callOnChannel(CallKind kind, Deadline deadline, const Call& call) {
+    for (int number = 1;; ++number) {
+        NetLogonLease lease = GetCachedNetLogon(deadline);
+        Attempt attempt = attemptCall(lease, kind, call);
+        if (attempt.outcome == Attempt::answered) return std::move(attempt.result);
+        lease.discard();
+        if (kind != CallKind::information && lease.isFresh()) reportFailure(lease.controller());
+        if (attempt.outcome == Attempt::mustNotRepeat || number == CALL_ATTEMPTS ||
+            deadline.hasPassed())
+            return std::move(attempt.result);
+    }
+}
+
+LogonResult passLogonOn(CallKind kind, Deadline deadline, const Call& call) {
+    LogonResult result = callOnChannel(kind, deadline, call);
     LOG(traceLogger, TRACE, "O:NetLogonSamLogon ntStatus=0x%x", result.status);
     return result;
 }
@@ -97,7 +126,7 @@ uint32_t ExceptionToWinCode(const ZORVException& error) {
 
 LogonResult NetLogonSamLogonGenericInfo(std::string_view package, std::string_view domain,
                                         std::string_view logonData, Deadline deadline) {
-    return passLogonOn(deadline, [&](NetLogon& client) {
+    return passLogonOn(CallKind::genericLogon, deadline, [&](NetLogon& client) {
         return client.samLogonGenericInfo(package, domain, logonData);
     });
 }
@@ -111,7 +140,7 @@ uint32_t NetLogonValidatePac(std::string_view domain, std::string_view request, 
 }
 
 LogonResult NetLogonSamLogon(const NetworkLogon& logon, Deadline deadline) {
-    return passLogonOn(deadline,
+    return passLogonOn(CallKind::networkLogon, deadline,
                        [&](NetLogon& client) { return client.samLogonNetworkLogon(logon); });
 }
 

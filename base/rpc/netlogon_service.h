@@ -27,8 +27,8 @@ LogonResult NetLogonSamLogonGenericInfo(std::string_view package, std::string_vi
                                         std::string_view logonData,
                                         Deadline deadline = Deadline::never());
 
-// Has the controller check an NTLM response. A logon that it refuses is not sent again, so a wrong
-// password counts once.
+// Has the controller check an NTLM response. A logon that it has refused, or whose reply is lost,
+// is not sent again, so a wrong password counts once.
 LogonResult NetLogonSamLogon(const NetworkLogon& logon, Deadline deadline = Deadline::never());
 
 // Tells the controller this host's DNS name, site and operating system.

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/binding/test_relay.h"
 #include "base/dns/test_clock.h"
 #include "base/foundation/encoding.h"
 #include "base/foundation/files.h"
@@ -130,6 +131,54 @@ TEST_F(RpcInDomain, ConfirmsOnlyAGenuinePac) {
               ntstatus::INVALID_PARAMETER);
 }
 
+TEST_F(RpcInDomain, SendsAWrongPasswordOnceAlsoWhenTheReplyIsLost) {
+    ShiftedClock clock;
+    Relay relay("10.77.0.1", 445);
+    ASSERT_EQ(logOn("dee"), 0u);
+    // A channel that was closed while it was idle costs no logon.
+    relay.hangUp();
+    clock.advance(1s);
+    ASSERT_EQ(logOn("dee"), 0u);
+
+    relay.rewriteMessages([isDone = false](std::string message) mutable {
+        constexpr size_t INTERIM_ANSWER_SIZE = 77;
+        if (isDone || message.size() == INTERIM_ANSWER_SIZE) return message;
+        isDone = attributeOf("dee", "badPwdCount") != "0";
+        if (isDone) message.back() ^= 1;
+        return message;
+    });
+    EXPECT_EQ(logOn("dee", "wrong"), ntstatus::UNEXPECTED_NETWORK_ERROR);
+    EXPECT_EQ(attributeOf("dee", "badPwdCount"), "1");
+    EXPECT_EQ(logOn("dee"), 0u);
+}
+
+// The controller then encrypts and decrypts the secrets in our calls with the other channel's key.
+TEST_F(RpcInDomain, NoticesThatAnotherProcessHasSetUpAChannel) {
+    ShiftedClock clock;
+    const auto replaceChannel = [&] {
+        SMBClient client({.server = DC1,
+                          .share = "IPC$",
+                          .credential = RPCParams::initFromAgent(DC1, "corp.test").credential});
+        NetLogon other(std::make_unique<SMBRPCTransport>(client, "\\NetLogon"));
+        other.bindEndPoint("NETLOGON");
+        other.logon(DC1, "HOST1", getHostKeytabEntry(false).key, 0x4017FFFF,
+                    NetLogon::Authenticate::version2);
+        clock.advance(1s);
+    };
+    const ClientLogon ann = clientLogon("ann");
+    ASSERT_EQ(logOn("ann"), 0u);
+    replaceChannel();
+    EXPECT_EQ(NetLogonValidatePac("CORP.TEST", pacRequest()), 0u);
+    replaceChannel();
+    EXPECT_EQ(NetLogonSamLogon(ann.logon).userSessionKey, ann.sessionKey);
+    EXPECT_EQ(networkState().getDCStat(DC1).failures, 0u);
+
+    const unsigned channels = channelsSetUp();
+    clock.advance(1s);
+    EXPECT_EQ(logOn("ann"), 0u);
+    EXPECT_EQ(channelsSetUp(), channels);
+}
+
 TEST_F(RpcInDomain, RegistersTheWorkstation) {
     const WorkstationInfo host{.dnsHostName = "host1.corp.test",
                                .osName = "Linux",
@@ -166,7 +215,11 @@ TEST_F(RpcInDomain, ChangesAPasswordAndLogsNoSecret) {
     EXPECT_EQ(change("short"), ntstatus::PASSWORD_RESTRICTION);
     EXPECT_EQ(failureOf([&] { change("New.pass2", "elsewhere.corp.test"); }),
               winerror::NO_LOGON_SERVERS);
-    EXPECT_EQ(change("New.pass2"), 0u);
+    SamChgPwdUserParams withLm = passwordChange("cy", SAMPLE_PASSWORD, "New.pass2");
+    const Shredder password("New.pass2"), oldLmHash = lmHash(SAMPLE_PASSWORD).value();
+    withLm.lmNewPassword = SamPwdBuffer(password, oldLmHash);
+    withLm.lmVerifier = SamPwdVerifier(ntHash(password).view().substr(0, 14), oldLmHash);
+    EXPECT_EQ(SamChangePasswordUser(withLm, "corp.test"), 0u);
     // The channel from before is still the one that the controller knows.
     const ClientLogon cy = clientLogon("cy", "New.pass2");
     EXPECT_EQ(NetLogonSamLogon(cy.logon).userSessionKey, cy.sessionKey);
@@ -231,8 +284,10 @@ TEST_F(RpcInDomain, TriesAgainLaterWhenThereIsNoChannel) {
 }
 
 TEST_F(RpcInDomain, OutlivesARestartOfTheController) {
+    ShiftedClock clock;
     EXPECT_EQ(logOn("ann"), 0u);
     restartDc1();
+    clock.advance(1s);
     EXPECT_EQ(logOn("ann"), 0u);
     EXPECT_EQ(networkState().getDCStat(DC1).failures, 0u);
 }
