@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "base/dns/test_daemon.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/test_log.h"
 #include "base/host/config_scripts.h"
 #include "base/host/ldap_config.h"
 #include "base/host/pam_config.h"
@@ -37,7 +40,6 @@ protected:
     // two links to the same file.
     static void SetUpTestSuite() {
         outputOf(R"(set -e; cd /etc; echo daemon:secret | chpasswd -c SHA256
-            printf '\tenable-cache\t\tpasswd\t\tyes\n\tenable-cache\t\tgroup\t\tyes' >nscd.conf
             mkdir pam.shared; mv pam.d/common-auth pam.d/common-account pam.shared
             ln -s ../pam.shared/common-auth pam.d/common-auth
             ln -s /etc/pam.shared/common-account pam.d/common-account
@@ -81,7 +83,8 @@ TEST_F(AutoEdit, ComesBackByteForByte) {
     for (const std::string name : {"common-account", "common-session", "su", "ftp", "vsftpd"})
         EXPECT_THAT(readFile("/etc/pam.d/" + name), HasSubstr(PAM_MODULE_PATH)) << name;
     EXPECT_THAT(readFile("/etc/nsswitch.conf"), HasSubstr("passwd: velmorix "));
-    EXPECT_THAT(readFile("/etc/nscd.conf"), Not(HasSubstr("yes")));
+    EXPECT_EQ(outputOf("diff /etc/nscd.conf.pre_vxq /etc/nscd.conf | grep '^>'"),
+              "> \tenable-cache\t\tpasswd\t\tno\n> \tenable-cache\t\tgroup\t\tno\n");
 
     for (int round = 0; round < 2; ++round) {
         EXPECT_EQ(restoreConfig(), 0);
@@ -168,6 +171,27 @@ TEST_F(AutoEdit, RunsTheScriptsByDefault) {
     EXPECT_THROW(applyConfig(), SystemException);
     EXPECT_THAT(readFile("/tmp/autoedit_default_pam.calls"), HasSubstr("<useradd,shadow>"));
     EXPECT_EQ(restoreConfig(), 256);
+}
+
+TEST_F(AutoEdit, RunsAnUpdateOnceForAllWhoWaitUnlessItFails) {
+    const std::string script = "/opt/velmora/scripts/autoedit_default_slapd";
+    const auto update = [] { return ConfigUpdater::instance().updateConfig("slapd.conf"); };
+    for (const int exitCode : {0, 1}) {
+        outputOf("rm -f /tmp/slapd.*");
+        writeFile(script,
+                  VS("#!/bin/sh\necho >>/tmp/slapd.calls\n"
+                     "until test -e /tmp/slapd.go; do sleep 0.02; done; exit %d\n",
+                     exitCode),
+                  0755);
+        const CapturedLog log("DEBUG");
+        auto first = std::async(std::launch::async, update);
+        auto second = std::async(std::launch::async, update);
+        while (!containsNoCase(log.text(), "waiting.")) std::this_thread::yield();
+        writeFile("/tmp/slapd.go", "");
+        EXPECT_EQ(first.get() != 0, exitCode != 0);
+        EXPECT_EQ(second.get() != 0, exitCode != 0);
+        EXPECT_EQ(readFile("/tmp/slapd.calls").size(), exitCode ? 2u : 1u);
+    }
 }
 
 TEST(LdapConfig, GetsItsBlockAndABackup) {

@@ -43,6 +43,15 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          {rootok, local},
          "#|" + others + "|" + rootok + "|#|auth sufficient * try_first_pass|" + deny + "|" +
              local},
+        {commonAuth,
+         {"auth [success=1 default=ignore] pam_listfile.so", "# x", "auth requisite pam_deny.so",
+          local},
+         "#|auth [success=1 default=ignore] pam_listfile.so|# x|auth requisite pam_deny.so|#|"
+         "auth sufficient * try_first_pass|" + deny + "|" + local},
+        {suBesideCommonStack,
+         {"auth [success=2] a", rootok, "account a", "auth [default=1] b", "auth c d n=9", local},
+         "auth [success=2] a|" + rootok + "|account a|auth [default=1] b|auth c d n=9|#|" + gate +
+             "|" + local},
         {rsh, {rootok}, "#|" + others + "|" + rootok},
         {su, {rootok}, "#|" + others + "|" + rootok + "|#|" + gate + "|" + deny},
         {suBesideCommonStack, {local}, "#|" + gate + "|" + local},

@@ -123,6 +123,27 @@ std::optional<size_t> findLastPrecedingLine(const Lines& lines) {
     return last;
 }
 
+// The most lines of its stack that a control such as "[success=2 default=ignore]" skips.
+size_t longestJump(std::string_view line) {
+    const size_t open = line.find('[');
+    // Further on, brackets enclose an argument of the module.
+    if (open == line.npos || tokenize(line.substr(0, open), " \t").size() != 1) return 0;
+    size_t longest = 0;
+    for (const std::string& word : tokenize(substringBefore(line.substr(open), "]"), "[= \t"))
+        longest = std::max(longest, parseNumber<size_t>(word).value_or(0));
+    return longest;
+}
+
+// The first position behind the line `last` that no auth line jumps over. Lines inserted under a
+// jump would make it land too early, for instance on pam_deny.
+size_t findPlaceBehind(const Lines& lines, size_t last) {
+    size_t position = 0;
+    for (size_t skipped = 0; position < lines.size() && (position <= last || skipped); ++position)
+        if (stackOf(lines[position]) == "auth")
+            skipped = std::max(skipped ? skipped - 1 : 0, longestJump(lines[position]));
+    return position;
+}
+
 // Returns whether the line was changed.
 bool ProcessPAMLine(std::string& line, const char* service) {
     if (isCommentLine(line) || !hasWord(line, service) || line.find("pam_velmorix") == line.npos)
@@ -139,7 +160,7 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
     const auto number = static_cast<size_t>(kind);
     const Recipe& recipe = RECIPES[number < std::size(RECIPES) ? number : 0];
     const std::optional<size_t> preceding = findLastPrecedingLine(lines);
-    if (preceding) insertAgentLines(lines, *preceding + 1, recipe.laterAuth);
+    if (preceding) insertAgentLines(lines, findPlaceBehind(lines, *preceding), recipe.laterAuth);
     insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));
     return lines;
 }

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -10,6 +11,7 @@
 #include "base/host/samba_interop.h"
 #include "base/kerberos/context.h"
 #include "base/kerberos/keytab.h"
+#include "safe/descriptor.h"
 
 namespace zorv {
 namespace {
@@ -84,6 +86,13 @@ TEST_F(Secrets, AreNotReadFromDoubtfulFiles) {
     EXPECT_EQ(readBack(), "proxy:");
     EXPECT_THROW(credential.readFile(false), AlreadyException);
 
+    {
+        const Descriptor writer(open(credential.path().c_str(), O_WRONLY | O_CLOEXEC));
+        struct flock whole {};
+        whole.l_type = F_WRLCK;
+        ASSERT_EQ(fcntl(writer, F_OFD_SETLK, &whole), 0);
+        EXPECT_THROW(readBack(), CredApiException);
+    }
     const std::string bytes = readFile(credential.path());
     for (size_t size = 0; size < bytes.size(); ++size) {
         writeFile(credential.path(), bytes.substr(0, size));
