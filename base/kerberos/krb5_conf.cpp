@@ -100,6 +100,11 @@ void addNames(Krb5ConfEditor& editor, const KnownDomains& known) {
     }
 }
 
+void addSuffixes(Krb5ConfEditor& editor, const NamesByRealm& suffixesByRealm) {
+    for (const auto& [realm, suffixes] : suffixesByRealm)
+        for (const std::string& suffix : suffixes) editor.setDomainRealm(suffix, realm);
+}
+
 // What the configured custom file makes of our text.
 std::string withCustomConf(const std::string& text) {
     const std::string file = Props().getProperty(PN::QUORAD_KRB5_CONF_FILE_CUSTOM);
@@ -160,6 +165,7 @@ void updateKrb5Conf(const KnownDomains& known) {
         return;
     }
     Krb5ConfEditor editor(known.domain);
+    addSuffixes(editor, known.foreignUpnSuffixes);
     addNames(editor, known);
     for (const auto& [domain, site] : known.domainSites) {
         try {
@@ -172,8 +178,7 @@ void updateKrb5Conf(const KnownDomains& known) {
         }
     }
     updateDomainRealmFromReg(editor);
-    for (const auto& [realm, suffixes] : known.altUpnSuffixes)
-        for (const std::string& suffix : suffixes) editor.setDomainRealm(suffix, realm);
+    addSuffixes(editor, known.altUpnSuffixes);
     for (const auto& [realm, hosts] : known.extraServers)
         for (const std::string& host : hosts) editor.addExtraServer(realm, host);
     try {

@@ -19,6 +19,8 @@ struct KnownDomains {
     // The domains whose controllers belong in the file, each with the host's site in it.
     std::vector<std::pair<std::string, std::string>> domainSites{};
     NamesByRealm altUpnSuffixes{};
+    // The UPN suffixes of trusted forests. Every other mapping of such a name takes precedence.
+    NamesByRealm foreignUpnSuffixes{};
     // Controllers to put before those that the file has for a realm.
     NamesByRealm extraServers{};
 };

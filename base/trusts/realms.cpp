@@ -5,6 +5,7 @@
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/text.h"
 #include "base/kerberos/krb5_conf.h"
 #include "base/system/host_names.h"
 
@@ -18,7 +19,9 @@ void updateKrb5ConfWithDomains() {
     KnownDomains known{.hostName = joinedHostName(),
                        .domain = joinedDomainName(),
                        .preferredDc = dcBinding()->getServer(),
-                       .altUpnSuffixes = *getAltUpnMap()};
+                       .foreignUpnSuffixes = *getAltUpnMap()};
+    known.altUpnSuffixes.insert(
+        known.foreignUpnSuffixes.extract(lower(requireJoinedDomain()->forest)));
     const DomainListPtr domains = getDomainList();
     for (const DomainInfo& entry : *domains) {
         LOG(logger, DEBUG, "krb5Conf: Domain: %s, Site:%s", entry.name.c_str(), entry.site.c_str());
