@@ -77,6 +77,7 @@ private:
     void readNtlmNames(const DomainInfo& forest);
     void addDomainsOfZonedUsers();
     void addDomainOfZonedUsers(const std::string& name);
+    bool isUnconfirmed(const DomainInfo& entry) const;
     void carryOver();
 
     void setDomainSite(DomainInfo& entry, const char* kind) const;
@@ -119,7 +120,7 @@ DiscoveredDomains TrustDiscovery::run() {
     chkNtlmDomainNames(m_result.entries);
     stopIfInterrupted();
     removeDuplicates(m_result.entries);
-    if (!m_isComplete && !m_result.entries.empty()) carryOver();
+    if (!m_result.entries.empty()) carryOver();
     return std::move(m_result);
 }
 
@@ -316,7 +317,8 @@ void TrustDiscovery::addDomainsOfZonedUsers() {
 }
 
 void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
-    if (isListed(name)) {
+    const DomainInfo* before = m_current.find(name);
+    if (isListed(name) || (before && isUnconfirmed(*before))) {
         LOG(logger, DEBUG, "Foreign domain already in the list: %s", name.c_str());
         return;
     }
@@ -336,13 +338,17 @@ void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
     m_result.entries.push_back(std::move(entry));
 }
 
+// Whether a failure has kept this run from learning what became of an entry of the current list.
+bool TrustDiscovery::isUnconfirmed(const DomainInfo& entry) const {
+    if (m_isComplete) return false;
+    return m_failed.contains(entry.name) ||
+           (!m_queued.contains(entry.name) && !m_answered.contains(holdingDomain(entry)));
+}
+
 // An entry leaves the list only when the directory that held its object has answered without it.
 void TrustDiscovery::carryOver() {
     for (const DomainInfo& entry : m_current) {
-        const bool isUnconfirmed =
-            m_failed.contains(entry.name) ||
-            (!m_queued.contains(entry.name) && !m_answered.contains(holdingDomain(entry)));
-        if (!isUnconfirmed || isListed(entry.name) || isDomainBlocked(entry.name)) continue;
+        if (!isUnconfirmed(entry) || isListed(entry.name) || isDomainBlocked(entry.name)) continue;
         LOG(logger, DEBUG, "Keeping domain %s, about which nobody could be asked",
             entry.name.c_str());
         m_result.entries.push_back(entry);

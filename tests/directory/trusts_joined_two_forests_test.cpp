@@ -6,6 +6,7 @@
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/files.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/zone_editing.h"
 
 namespace zorv {
 namespace {
@@ -114,8 +115,36 @@ TEST_F(Trusts, FollowTheConfiguration) {
     EXPECT_EQ(isAltUpnSuffix("far.org"), 0);
 }
 
+TEST_F(Trusts, CannotTakeNamesThatOurForestOrTheAdministratorMaps) {
+    writeFile("/etc/velmorix/domain_realm", "CORP.TEST=mapped.org\n");
+    startAgent();
+    setAltUpnSuffixes("other.test", {"far.org", "near.org", "mapped.org", "host1.corp.test"});
+    updateKrb5ConfWithDomains();
+    EXPECT_EQ(outputOf("grep -o '[a-z0-9.]* = OTHER.TEST' /etc/krb5.conf | grep -v other.test"),
+              "far.org = OTHER.TEST\n");
+}
+
+TEST_F(Trusts, ThatAreOutboundLeadToTheDomainsOfZonedUsers) {
+    editZones(R"(for number, domain in enumerate(["other.test", "eu.other.test", "nowhere.test"]):
+    user_profile("far%d" % number, None, 9000 + number, parentLink="S-1-5-21-1-2-3-%d" % number,
+                 foreign=True, upn="far@" + domain))");
+    configure("dns.dc.eu.other.test: dc3.other.test\nquorad.skip.unused.outbound.trusts: true");
+    makeTrustOneWay();
+    startAgent();
+    const DomainListPtr domains = getDomainList();
+    ASSERT_THAT(domainNames(), ElementsAre("CORP.TEST", "EU.OTHER.TEST", "OTHER.TEST"));
+    EXPECT_EQ(domains->find("other.test")->ntlmName, "OTHER") << "it has a TDO";
+    EXPECT_EQ(domains->find("eu.other.test")->dn, "CN=outboundTrust,DC=EU,DC=OTHER,DC=TEST");
+    EXPECT_TRUE(isOutBoundTrust("eu.other.test", false));
+    EXPECT_EQ(isForeignDomain("eu.other.test"), Foreign::yes);
+
+    restartAgent();
+    EXPECT_EQ(*getDomainList()->find("eu.other.test"), *domains->find("eu.other.test"));
+}
+
 TEST_F(Trusts, ThatCannotBeReachedStayInTheList) {
-    configure("pam.ntlm.auth.domains: mit.test");
+    configure("pam.ntlm.auth.domains: mit.test\ndns.dc.eu.other.test: dc1.corp.test");
+    editZones("user_profile('eu', None, 9100, foreign=True, upn='eu@eu.other.test')");
     startAgent();
     // A domain that only the other forest tells of.
     std::vector<DomainInfo> entries = getDomainList()->entries();
@@ -128,11 +157,14 @@ TEST_F(Trusts, ThatCannotBeReachedStayInTheList) {
     const std::string realm = "CN=mit.test,CN=System,DC=corp,DC=test";
     inDirectory("sam.add({'dn': '" + realm +
                 "', 'objectClass': 'trustedDomain', 'trustType': '3', 'trustDirection': '2', "
-                "'trustAttributes': '1'}, ['relax:0'])");
+                "'trustAttributes': '0'}, ['relax:0'])");
     flushAllCaches();
     EXPECT_FALSE(updateDomainInfoMap());
     EXPECT_THAT(domainNames(), ElementsAre("CORP.TEST", "MIT.TEST", "OTHER.TEST", "EU.OTHER.TEST"));
     EXPECT_TRUE(hasPlaceholderSid("mit.test"));
+    // The outbound trust has the domains of zoned users looked for, which are known better already.
+    for (const DomainInfo& entry : entries)
+        EXPECT_EQ(getDomainList()->find(entry.name)->dn, entry.dn);
     EXPECT_EQ(isAltUpnSuffix("far.org"), ALTUPN_TRUSTED_FOREST);
 
     inDirectory("sam.delete('" + realm + "')");
