@@ -16,7 +16,6 @@
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/logon.h"
 #include "base/system/host_names.h"
-#include "base/tickets/kpasswd_server.h"
 
 namespace zorv {
 
@@ -26,12 +25,6 @@ LogCategory logger("base.adagent.pwdchange");
 
 // A bit of "userAccountControl".
 constexpr unsigned USE_DES_KEY_ONLY = 0x200000;
-
-std::string choosePasswordServer() {
-    const std::string domain = joinedDomainName();
-    const KPasswdServerPin pin(domain);
-    return getForcedKdc(domain);
-}
 
 // Throws when the host could not have keys for the account afterwards.
 void checkComputer(const ADObject& computer) {

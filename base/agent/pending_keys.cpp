@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
 
@@ -11,9 +12,11 @@
 #include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/setting.h"
+#include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/logon.h"
 #include "base/kerberos/machine_credentials.h"
+#include "base/tickets/kpasswd_server.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -83,8 +86,12 @@ void copyIntoHostKeytab(krb5_context context, const PendingKeytab& pending, krb5
     for (const KerberosKeytabEntry& key : keys)
         names.push_back(unparsePrincipal(context, key->principal));
     KerberosKeytab host(context);
-    auto replaced = entriesOfSpns(context, host, names);
-    std::erase_if(replaced, [&](const KerberosKeytabEntry& entry) { return entry->vno != kvno; });
+    // The library logs on with the highest version, so none may stay above that of these keys.
+    auto replaced = readKeytab(context, host);
+    std::erase_if(replaced, [&](const KerberosKeytabEntry& entry) {
+        return entry->vno < kvno ||
+               !listContains(names, unparsePrincipal(context, entry->principal), Case::ignored);
+    });
     DeleteKeytabEntries(context, host, replaced);
     for (const KerberosKeytabEntry& key : keys)
         host.add(key->principal, kvno, key->key.enctype, bytesOf(key->key));
@@ -97,8 +104,9 @@ bool mayStillArrive(const PendingKeytab& pending) {
            wallSeconds() - status.st_mtime < REQUEST_LIFETIME;
 }
 
-bool installIfAccepted(const PendingKeytab& pending) {
-    const ControllerPin pin(pending.controller);
+// Any controller can prove the keys, but only the one that they were sent to can disprove them.
+bool installIfAccepted(const PendingKeytab& pending, const std::string& controller) {
+    const ControllerPin pin(controller);
     KerberosContext context = cloneAgentContext();
     const KerberosPrincipal machine = parsePrincipal(context, requireJoinedDomain()->principal);
     const bool isTooLate = !mayStillArrive(pending);
@@ -106,10 +114,10 @@ bool installIfAccepted(const PendingKeytab& pending) {
         copyIntoHostKeytab(context, pending, currentKvno(context, machine, **tgt));
         getInitCreds({.force = true});
         LOG(logger, INFO, "Recovered the keys of an unfinished machine password change at %s",
-            pending.controller.c_str());
+            controller.c_str());
         return true;
     }
-    if (isTooLate) {
+    if (isTooLate && controller == pending.controller) {
         // Throws unless the controller still has the old password.
         getMachineCreds(context, machine, std::chrono::hours(1));
         remove(pending);
@@ -117,7 +125,32 @@ bool installIfAccepted(const PendingKeytab& pending) {
     return false;
 }
 
+// Returns whether the keys were installed; nothing when the controller could not be asked.
+std::optional<bool> tryKeysAt(const std::string& controller, const PendingKeytab& pending) {
+    try {
+        return installIfAccepted(pending, controller);
+    } catch (const ZORVException& e) {
+        LOG(logger, INFO, "Can't tell yet whether %s has the keys in %s: %s", controller.c_str(),
+            pending.path.c_str(), e.what());
+        return std::nullopt;
+    }
+}
+
+bool tryKeys(const PendingKeytab& pending) {
+    if (const std::optional<bool> installed = tryKeysAt(pending.controller, pending))
+        return *installed;
+    // The controller may have replicated the password, and may never come back.
+    const std::string other = choosePasswordServer();
+    return !other.empty() && other != pending.controller && tryKeysAt(other, pending) == true;
+}
+
 }  // namespace
+
+std::string choosePasswordServer() {
+    const std::string domain = joinedDomainName();
+    const KPasswdServerPin pin(domain);
+    return getForcedKdc(domain);
+}
 
 ControllerPin::ControllerPin(const std::string& controller)
     : m_controller(joinedDomainName(), controller) {}
@@ -140,16 +173,6 @@ void removePendingKeys() {
     for (const PendingKeytab& pending : listPendingKeytabs()) remove(pending);
 }
 
-bool installAcceptedKeys() {
-    for (const PendingKeytab& pending : listPendingKeytabs()) {
-        try {
-            if (installIfAccepted(pending)) return true;
-        } catch (const ZORVException& e) {
-            LOG(logger, INFO, "Can't tell yet whether %s has the keys in %s: %s",
-                pending.controller.c_str(), pending.path.c_str(), e.what());
-        }
-    }
-    return false;
-}
+bool installAcceptedKeys() { return std::ranges::any_of(listPendingKeytabs(), tryKeys); }
 
 }  // namespace zorv

@@ -11,6 +11,9 @@
 
 namespace zorv {
 
+// The best controller of the joined domain that changes passwords; empty when none is found.
+std::string choosePasswordServer();
+
 // Sends all of the calling thread's Kerberos requests for the joined domain to one controller, even
 // when that is down: the others don't know a new password until it has been replicated. An empty
 // name chooses nothing.
@@ -33,9 +36,9 @@ void savePendingKeys(krb5_context context, const std::string& controller, std::s
 // Removes the pending keys of all controllers, once a password has been proven and installed.
 void removePendingKeys();
 
-// Asks the controllers for which there are pending keys. Keys that their controller accepts go into
-// the host's keytab, and the machine gets a ticket with them; the result is then true. Keys are
-// removed when it is certain that they never took effect. Failures are logged.
+// Tries pending keys at their controller, or at another one when that can't be asked. Keys that are
+// accepted go into the host's keytab, and the machine gets a ticket with them; the result is then
+// true. Keys are removed when it is certain that they never took effect. Failures are logged.
 bool installAcceptedKeys();
 
 }  // namespace zorv

@@ -1,4 +1,5 @@
 #include "base/agent/agent.h"
+#include "base/agent/pending_keys.h"
 #include "base/binding/test_relay.h"
 #include "base/dns/test_daemon.h"
 #include "base/system/random_util.h"
@@ -54,6 +55,23 @@ TEST_F(MachinePasswordWithoutReplication, IsProvenOnlyWhereItWasChanged) {
     EXPECT_FALSE(keytabWorksAt("10.77.2.1"));
     updateKrb5ConfWithDomains();
     EXPECT_NO_THROW(outputOf("kinit -k -c /tmp/check 'host1$'"));
+}
+
+TEST_F(MachinePasswordWithoutReplication, IsRecoveredElsewhereWhenItsControllerIsGone) {
+    const std::string password = "Replicated.Passw0rd";
+    startAgent();
+    const KerberosContext context;
+    const KerberosPrincipal machine = parsePrincipal(context, "host1$@CORP.TEST");
+    savePendingKeys(context, "dc1.corp.test", password,
+                    {.principal = machine, .computerName = "host1$", .kvno = 0});
+    // The first controller has passed the password on, and never comes back. The keytab holds
+    // higher key versions than the second one has seen.
+    inDirectory("sam.setpassword('(sAMAccountName=host1$)', '" + password + "')", "DC2");
+    stopController("DC1");
+    restartAgent();
+    EXPECT_TRUE(isConnected());
+    EXPECT_TRUE(keytabWorksAt("10.77.2.1"));
+    stopAgent();
 }
 
 }  // namespace
