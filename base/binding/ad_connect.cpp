@@ -18,6 +18,7 @@
 #include "base/kerberos/logon.h"
 #include "base/ldap/ldap_connection.h"
 #include "base/locate/dc_info.h"
+#include "base/locate/slots.h"
 #include "base/system/connectutil.h"
 
 namespace zorv {
@@ -174,6 +175,7 @@ ADObject ADBinding::fetchRootDse(const std::string& target) {
         LOG(logger, INFO, "ConnectToServer: fetch(\"\") from %s failed (Reason: %s)",
             target.c_str(), e.what());
         if (e.rc() != LDAP_SERVER_DOWN && e.rc() != LDAP_TIMEOUT) throw;
+        if (isShuttingDownSlot()()) throw;
         const ExtendedTimeoutLock extended(*this);
         LOG(logger, DEBUG, "Retrying fetch(\"\") after failure: %s", e.what());
         if (!isConnected()) open();

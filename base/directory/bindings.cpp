@@ -19,9 +19,11 @@ namespace {
 
 LogCategory logger("base.adagent");
 
+using Bindings = std::map<std::string, BindingPtr, std::less<>>;
+
 struct BindingTable {
     std::mutex mutex;
-    std::map<std::string, BindingPtr, std::less<>> bindings;
+    Bindings bindings;
 };
 
 BindingTable& table() {
@@ -35,16 +37,30 @@ BindingPtr findByKey(std::string_view key) {
     return found == table().bindings.end() ? nullptr : found->second;
 }
 
+bool isListed(const std::string& key, const JoinedDomain& joined, const DomainList& domains) {
+    return key == GLOBAL_CATALOG || key == joined.domain || key == joined.forest ||
+           domains.find(key);
+}
+
 // Any name can be typed at a login prompt, and only real domains may enter the table.
-void requireKnown(const std::string& key, std::string_view given, const JoinedDomain& joined) {
-    const auto isKnown = [&] {
-        if (key == GLOBAL_CATALOG || key == joined.domain || key == joined.forest) return true;
-        if (getDomainList()->find(key)) return true;
-        if (const std::optional<bool> inDns = lookUpDomainInDNS(key)) return *inDns;
-        throw DNSUnavailableException("Cannot ask DNS about the domain " + key);
-    };
-    if (key.empty() || !isKnown())
+void requireInDns(const std::string& key, std::string_view given) {
+    const std::optional<bool> inDns = key.empty() ? false : lookUpDomainInDNS(key);
+    if (!inDns) throw DNSUnavailableException("Cannot ask DNS about the domain " + key);
+    if (!*inDns)
         throw KerberosException("No such domain: " + std::string(given), KRB5_REALM_UNKNOWN);
+}
+
+// One wildcard record makes DNS know any number of domains, which each ageing pass would probe. So
+// the table keeps few bindings that never connected to a domain outside the list. Returns the
+// bindings that it has dropped.
+Bindings dropStrangers(Bindings& bindings, const JoinedDomain& joined, const DomainList& domains) {
+    constexpr size_t MOST_STRANGERS = 16;
+    Bindings strangers;
+    for (const auto& [key, binding] : bindings)
+        if (!binding->hasConnected() && !isListed(key, joined, domains)) strangers[key] = binding;
+    if (strangers.size() < MOST_STRANGERS) return {};
+    for (const auto& [key, binding] : strangers) bindings.erase(key);
+    return strangers;
 }
 
 BindingPtr makeBinding(const std::string& key, const JoinedDomain& joined) {
@@ -70,9 +86,13 @@ BindingPtr getBinding(std::string_view domain) {
     if (BindingPtr binding = findByKey(key)) return binding;
     const JoinedDomainPtr joined = requireJoinedDomain();
     if (joined->domain.empty()) throw BaseException("not joined", result::NOT_JOINED);
-    requireKnown(key, domain, *joined);
+    const DomainListPtr domains = getDomainList();
+    if (key.empty() || !isListed(key, *joined, *domains)) requireInDns(key, domain);
     const BindingPtr made = makeBinding(key, *joined);
+    // These are destroyed after the lock is released.
+    Bindings dropped;
     const std::lock_guard hold(table().mutex);
+    dropped = dropStrangers(table().bindings, *joined, *domains);
     return table().bindings.try_emplace(key, made).first->second;
 }
 
@@ -97,7 +117,7 @@ void disconnectBinding(std::string_view key) {
 
 void clearBindings() {
     // Connections are closed after the lock is released.
-    decltype(BindingTable::bindings) old;
+    Bindings old;
     const std::lock_guard hold(table().mutex);
     old.swap(table().bindings);
 }

@@ -3,6 +3,7 @@
 #include <krb5.h>
 #include <ldap.h>
 
+#include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -350,7 +351,7 @@ auto ADHealingBinding::run(Access access, const char* name, std::string_view sub
             // ADBinding has repeated a read that lost its connection already.
             const bool isWorthRepeating = isRetryableLdapFailure(error) &&
                                           (access == Access::write || error.rc() == LDAP_TIMEOUT);
-            if (which == Attempt::first && isAvailable() && isWorthRepeating) {
+            if (which == Attempt::first && isAvailable() && isWorthRepeating && !isShuttingDown()) {
                 LOG(logger, DEBUG, "Retrying %s after failure (DC:%s): %s", name,
                     getServer().c_str(), error.what());
                 continue;

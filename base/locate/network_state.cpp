@@ -1,5 +1,6 @@
 #include "base/locate/network_state.h"
 
+#include <algorithm>
 #include <chrono>
 #include <ranges>
 
@@ -22,6 +23,17 @@ template <class Map>
 typename Map::mapped_type valueIn(const Map& map, const std::string& key) {
     const auto found = map.find(key);
     return found == map.end() ? typename Map::mapped_type() : found->second;
+}
+
+// Anybody can have domains searched by typing their names at a login prompt, and `refresh` would go
+// on searching all of them.
+void forgetSilentDomainsIfMany(DomainMap& domains) {
+    constexpr std::ptrdiff_t MOST_SILENT = 100;
+    const auto hasNeverAnswered = [](const DomainMap::value_type& domain) {
+        return domain.second.dead && domain.second.forest.empty();
+    };
+    if (std::ranges::count_if(domains, hasNeverAnswered) >= MOST_SILENT)
+        std::erase_if(domains, hasNeverAnswered);
 }
 
 long minutesSince(Clock::Monotonic time) {
@@ -145,6 +157,7 @@ void NetworkState::setSiteMapEntry(std::string_view forest, SiteMapEntry sites) 
 void NetworkState::saveDCs(std::string_view domain, const std::vector<DCInfoPtr>& dcs, bool deep) {
     const std::string key = lower(domain);
     const std::lock_guard hold(m_mutex);
+    if (!m_domainMap.contains(key)) forgetSilentDomainsIfMany(m_domainMap);
     DomainState& known = m_domainMap[key];
     known.dead = dcs.empty();
     if (deep) known.swept = monotonicNow();

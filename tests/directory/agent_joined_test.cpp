@@ -2,6 +2,7 @@
 
 #include "base/agent/agent.h"
 #include "base/agent/cli_agent.h"
+#include "base/binding/test_relay.h"
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
@@ -10,6 +11,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
 #include "base/host/health.h"
+#include "base/locate/network_state.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
@@ -28,6 +30,14 @@ protected:
         return isUsable(user) ? user.getString("_Uid") : "none";
     }
     static std::string machineTickets() { return readFile("/etc/krb5.ccache"); }
+
+    // Shuts the agent down, and returns how long `work` goes on after that.
+    static std::chrono::duration<double> timeToEnd(const std::future<void>& work) {
+        const auto start = std::chrono::steady_clock::now();
+        ADAgent::getAgent(false)->shutdown();
+        work.wait();
+        return std::chrono::steady_clock::now() - start;
+    }
 
     ShiftedClock m_clock;
 };
@@ -70,6 +80,20 @@ TEST_F(Agent, FinishesItsVeryFirstStartLater) {
     EXPECT_EQ(ntlmDomainMap().getADDomain("corp"), "CORP.TEST");
     EXPECT_EQ(loadSettingFileOnly("forest"), "CORP.TEST");
     EXPECT_EQ(SID(loadSettingFileOnly("hostsid")).domainSID(), joinedDomain()->domainSid);
+}
+
+TEST_F(Agent, KeepsFewOfTheDomainsThatAreTypedAtALoginPrompt) {
+    // Anybody can have such records in a DNS zone of their own.
+    outputOf(
+        "$ON_DC1 samba-tool dns add dc1.corp.test corp.test '*.wild' SRV "
+        "'gone.corp.test 88 0 0' -s /mnt/etc/smb.conf -U Administrator%$DOMAIN_PASSWORD 2>&1");
+    startAgent();
+    const BindingPtr own = dcBinding();
+    for (int typed = 0; typed < 150; ++typed)
+        EXPECT_ANY_THROW(getBinding(VS("d%d.wild.corp.test", typed))->connect());
+    EXPECT_LT(getBindings().size(), 40u);
+    EXPECT_LT(networkState().copyDomainMap().size(), 110u);
+    EXPECT_EQ(dcBinding(), own);
 }
 
 TEST_F(Agent, FollowsItsComputerToAnotherZone) {
@@ -128,6 +152,25 @@ TEST_F(Agent, RenewsItsTicketBeforeAndAfterItExpires) {
     EXPECT_EQ(uidOf("bob"), "10002");
 }
 
+TEST_F(Agent, StaysDisconnectedWhileItsAccountIsDisabled) {
+    const auto setAccountControl = [](int bits) {
+        inDirectory(
+            VS("import ldb\ndn = sam.search(expression='sAMAccountName=host1$')[0].dn\n"
+               "sam.modify(ldb.Message.from_dict(sam, {'dn': str(dn), "
+               "'userAccountControl': '%d'}, ldb.FLAG_MOD_REPLACE))",
+               bits));
+    };
+    constexpr int WORKSTATION = 0x1000, DISABLED = 0x2;
+    startAgent();
+    disconnectBindings();
+    setAccountControl(WORKSTATION | DISABLED);
+    ageBindings();
+    EXPECT_FALSE(isConnected());
+    setAccountControl(WORKSTATION);
+    ageBindings();
+    EXPECT_TRUE(isConnected());
+}
+
 TEST_F(Agent, FlushesOnlyWhatItCanReadAgain) {
     startAgent();
     EXPECT_EQ(uidOf("ann"), "10001");
@@ -153,8 +196,30 @@ TEST_F(Agent, EndsALongSearchWhenItShutsDown) {
     });
     while (getActiveSearchCount() == 0) std::this_thread::yield();
     EXPECT_TRUE(refreshBindings()) << "no binding moves under a search";
-    ADAgent::getAgent(false)->shutdown();
+    constexpr int DEFAULT_LDAP_TIMEOUT = 7;
+    EXPECT_LT(timeToEnd(search).count(), DEFAULT_LDAP_TIMEOUT);
     EXPECT_THROW(search.get(), SystemException);
+}
+
+TEST_F(Agent, WaitsOnlyOnceForASilentControllerWhenItShutsDown) {
+    constexpr int TIMEOUT = 3;
+    configure(VS("quorad.ldap.timeout: %d\nquorad.ldap.timeout.search: %d", TIMEOUT, TIMEOUT));
+    for (const bool isConnected : {true, false}) {
+        SCOPED_TRACE(isConnected ? "in a search" : "while connecting");
+        Relay controller("10.77.0.1");
+        startAgent();
+        if (!isConnected) dcBinding()->disconnect();
+        controller.cutAfter(0);
+        controller.takeTraffic();
+        auto search = std::async(std::launch::async, [] {
+            dcBinding()->search({.filter = "(sn=nobody)", .attributes = {"sn"}}, CacheOps::none);
+        });
+        while (controller.takeTraffic().empty()) std::this_thread::sleep_for(10ms);
+        // A second attempt would get twice the time of the first.
+        EXPECT_LT(timeToEnd(search).count(), 2 * TIMEOUT);
+        EXPECT_THROW(search.get(), LDAPException);
+        stopAgent();
+    }
 }
 
 // Runs in a process of its own. Exits with 0 when all went well.
