@@ -4,6 +4,8 @@
 //
 // The daemon creates the agent, calls `start` and `updateDomainInfoMap`, and from then on calls
 // `ageBindings`, `refreshBindings`, `updateDomainInfoMap` and others on schedules of its own.
+// Before `refreshBindings` it calls the locator's `refresh`, by which the agent learns that the
+// host is in another site.
 #pragma once
 
 #include <mutex>

@@ -27,7 +27,7 @@ const Commands commands = {
          ADAgent::updateKrb5ConfWithDomains();
          return Answer::ok;
      }},
-    {"age", "", "reconnects the bindings, moves them to the host's site, and shows them",
+    {"age", "", "refreshes the locator, reconnects and moves the bindings, and shows them",
      [](const Arguments&, std::ostream& out) {
          refresh();
          ADAgent::ageBindings();

@@ -5,6 +5,7 @@
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/files.h"
+#include "base/foundation/setting.h"
 #include "base/locate/discovery.h"
 #include "base/users/find.h"
 #include "tests/directory/sample_agent.h"
@@ -39,14 +40,46 @@ TEST_F(AgentWithTwoControllers, FailsOverAndReturnsToItsOwnSite) {
     EXPECT_EQ(dcBinding()->getServer(), "dc2.corp.test");
 
     startController("DC1");
-    // A controller counts as dead until the daemon's timer has the domain searched anew.
-    m_clock.advance(std::chrono::hours(2));
-    refresh();
+    // The first pass has the dead controller asked again on "bg-MAIN", the second one moves to it.
+    m_clock.advance(std::chrono::minutes(2));
+    EXPECT_FALSE(refreshBindings());
+    awaitBackgroundWork();
     EXPECT_FALSE(refreshBindings());
     EXPECT_EQ(dcBinding()->getServer(), "dc1.corp.test");
     EXPECT_EQ(gcBinding()->getServer(), "dc1.corp.test");
     EXPECT_TRUE(isAnswered());
     EXPECT_EQ(findComputer(nullptr, UseCache::no).getString("_CurrentDC"), "dc1.corp.test");
+}
+
+TEST_F(AgentWithTwoControllers, ReconnectsWithinItsSiteOnlyWhenForced) {
+    startAgent();
+    const time_t first = dcBinding()->getConnectTime();
+    const auto hasReconnectedAfter = [&](int minutes) {
+        m_clock.advance(std::chrono::minutes(minutes));
+        refreshBindings();
+        return dcBinding()->getConnectTime() != first;
+    };
+    EXPECT_FALSE(hasReconnectedAfter(31));
+    configure("quorad.binding.refresh.force: true\nquorad.binding.refresh.interval: 40");
+    EXPECT_FALSE(hasReconnectedAfter(1));
+    EXPECT_TRUE(hasReconnectedAfter(8));
+    EXPECT_EQ(dcBinding()->getServer(), "dc1.corp.test");
+    EXPECT_TRUE(isAnswered());
+}
+
+TEST_F(AgentWithTwoControllers, TakesItsControllerAsGlobalCatalogWithTheShortcut) {
+    // The search for a global catalog would find the other one.
+    configure("quorad.gc.locator.shortcut: true\ndns.gc.corp.test: dc2.corp.test");
+    startAgent();
+    EXPECT_TRUE(gcBinding()->isConnected());
+    EXPECT_EQ(gcBinding()->getServer(), "dc1.corp.test");
+    EXPECT_EQ(loadSettingFileOnly("globalcatalog"), "dc1.corp.test");
+
+    gcBinding()->connect("dc2.corp.test");
+    disconnectBindings();
+    ageBindings();
+    EXPECT_TRUE(gcBinding()->isConnected());
+    EXPECT_EQ(gcBinding()->getServer(), "dc1.corp.test");
 }
 
 // Counts a right answer. "Could not ask" is allowed while the controllers are down, a wrong answer
@@ -105,6 +138,22 @@ TEST_F(AgentWithTwoControllers, AnswersEightThreadsWhileEverythingChanges) {
     awaitMore(answers, 50);
     threads.clear();
     EXPECT_TRUE(isAnswered());
+}
+
+// The last test, since the host stays in that site.
+TEST_F(AgentWithTwoControllers, FollowsItsSubnetIntoAnotherSite) {
+    startAgent();
+    const std::string sites = "CN=Sites,CN=Configuration,DC=corp,DC=test";
+    const std::string subnet = "CN=10.77.0.2/32,CN=Subnets," + sites;
+    inDirectory("sam.add({'dn': '" + subnet + "', 'objectClass': 'subnet', 'siteObject': " +
+                "'CN=Branch," + sites + "'})");
+    outputOf("$ON_DC2 samba-tool drs replicate dc2 dc1 CN=Configuration,DC=corp,DC=test --local "
+             "-s /mnt/etc/smb.conf -U Administrator%$DOMAIN_PASSWORD 2>&1");
+    m_clock.advance(std::chrono::hours(2));
+    refresh();
+    refreshBindings();
+    EXPECT_EQ(joinedDomain()->site, "Branch");
+    EXPECT_EQ(dcBinding()->getServer(), "dc2.corp.test");
 }
 
 }  // namespace
