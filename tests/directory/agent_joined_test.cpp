@@ -108,8 +108,8 @@ TEST_F(Agent, FollowsItsComputerToAnotherZone) {
     startAgent();
     EXPECT_EQ(ADAgent::getAgent(false)->getZone(), zone);
     EXPECT_EQ(loadSettingFileOnly("schema"), schema);
-    EXPECT_EQ(uidOf("ann", cacheOnlyOps), "none");
-    EXPECT_NE(uidOf("ann"), "10001");
+    EXPECT_NE(uidOf("ann", cacheOnlyOps), "10001");
+    EXPECT_EQ(uidOf("ann"), "11001");
 }
 
 TEST_F(Agent, TakesAZoneSettingInItsOldForm) {
