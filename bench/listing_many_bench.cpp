@@ -42,6 +42,12 @@ double secondsForColdListing(int users) {
     return seconds;
 }
 
+// The best of three, so that other work on the machine matters little.
+double bestColdListing(int users) {
+    return std::min(
+        {secondsForColdListing(users), secondsForColdListing(users), secondsForColdListing(users)});
+}
+
 void measureWarmListing() {
     constexpr int USERS = 20'000;
     const StandInDaemon daemon;
@@ -94,10 +100,10 @@ void compareColdListings() {
     const StandInDaemon daemon;
     daemon.awaitBackgroundWork();
     addProfiles(1, SMALL);
-    const double small = secondsForColdListing(SMALL);
+    const double small = bestColdListing(SMALL);
     addProfiles(SMALL + 1, LARGE);
-    reportRatio("cold listing of 5,000 users beside one of 2,500",
-                secondsForColdListing(LARGE) / small, Limit::atMost, 2.5);
+    reportRatio("cold listing of 5,000 users beside one of 2,500", bestColdListing(LARGE) / small,
+                Limit::atMost, 2.5);
 }
 
 }  // namespace
