@@ -2,7 +2,10 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "base/foundation/exception.h"
 #include "safe/descriptor.h"
@@ -13,7 +16,7 @@ namespace {
 // Files in memory take the place of pipes: neither side can block the other, nobody gets SIGPIPE,
 // and a child that the program leaves behind holds nothing up. The seal makes a program that writes
 // without end fail instead of filling the memory.
-constexpr off_t MOST_OUTPUT = 64 << 20;
+constexpr rlim_t MOST_OUTPUT = 64 << 20;
 
 Descriptor memoryFile() {
     Descriptor file(memfd_create("program", MFD_CLOEXEC | MFD_ALLOW_SEALING));
@@ -30,7 +33,11 @@ Descriptor inputFile(std::string_view input) {
 
 Descriptor outputFile() {
     Descriptor file = memoryFile();
-    if (ftruncate(file, MOST_OUTPUT) != 0 || fcntl(file, F_ADD_SEALS, F_SEAL_GROW) != 0)
+    // A file beyond the process's limit would end the process with SIGXFSZ.
+    rlimit limit{MOST_OUTPUT, MOST_OUTPUT};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const auto room = static_cast<off_t>(std::min(MOST_OUTPUT, limit.rlim_cur));
+    if (ftruncate(file, room) != 0 || fcntl(file, F_ADD_SEALS, F_SEAL_GROW) != 0)
         throwSystemError("Cannot make room for a program's output");
     return file;
 }

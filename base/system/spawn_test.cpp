@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -171,6 +172,15 @@ TEST_F(Spawn, FeedsAProgramAndReadsItsOutput) {
     EXPECT_THROW(runProgram("/nowhere", {"nowhere"}), SystemException);
     EXPECT_THROW(runProgram("/bin/sleep", {"sleep", "60"}, "", {.deadline = Deadline::after(50ms)}),
                  TimeoutException);
+}
+
+TEST_F(Spawn, ReadsOutputUnderALimitForFiles) {
+    const auto runLimited = [] {
+        const rlimit small{4096, 4096};
+        setrlimit(RLIMIT_FSIZE, &small);
+        _exit(runProgram("/bin/echo", {"echo", "out"}).output == "out\n" ? 0 : 1);
+    };
+    EXPECT_EXIT(runLimited(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
