@@ -3,17 +3,20 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <openssl/pem.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 
 #include "base/dns/test_daemon.h"
 #include "base/foundation/files.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/context.h"
 #include "cardrig/card_callbacks.h"
 #include "cardrig/dump.h"
 #include "cardrig/exceptions.h"
 #include "cardrig/name_mapping.h"
 #include "cardrig/reg_policy.h"
+#include "cardrig/root_helper.h"
 #include "cardrig/validation.h"
 
 namespace smartcard {
@@ -115,6 +118,28 @@ TEST_F(Card, VerdictsAgreeWithOpenSsl) {
     }
 }
 
+TEST_F(Card, AStrictPolicyHoldsHoweverFewDescriptorsAreLeft) {
+#ifdef VELMORA_SANITIZED
+    GTEST_SKIP() << "the sanitizers need descriptors of their own";
+#endif
+    pki("list sub 5 bob");
+    setRevocationPolicy("Require");
+    const Certificate revoked = load("bob");
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    for (rlim_t most = 3; most < 30; ++most) {
+        const rlimit few{most, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        bool isValid = false;
+        try {
+            isValid = validate(revoked).isValid;
+        } catch (const std::exception&) {
+        }
+        setrlimit(RLIMIT_NOFILE, &before);
+        EXPECT_FALSE(isValid) << most;
+    }
+}
+
 TEST_F(Card, AListInTheIssuersNameCountsOnlyWithItsSignature) {
     pki("issue impostor impostor two /DC=test/CN=sub 10");
     fs::copy("/var/tmp/pki/two.key", "/var/tmp/pki/impostor.key");
@@ -136,6 +161,10 @@ TEST_F(Card, MappingsAreComparedAttributeByAttribute) {
         {"/DC=a/CN=Ann Archer", "/DC=a/CN=Ann Archer", true},
         {"/DC=a\\/CN=ann", "X509:<S>DC=a,CN=ann", false},
         {"/DC=a,CN=ann", "X509:<S>DC=a,CN=ann", false},
+        {"/O=A, Inc./CN=b", "X509:<S>O=\"A, Inc.\",CN=b", true},
+        {"/O=A, Inc./CN=b", "X509:<S>O=A\\, Inc.,CN=b", true},
+        {"/O=A/CN=b", "X509:<S>O=\"A,CN=b\"", false},
+        {"/CN=a \"b\"", "X509:<S>CN=\"a \"\"b\"\"\"", true},
         {"/ST=x/emailAddress=a@b", "X509:<S>S=x,E=a@b", true},
         {"/CN=a b/UID=u", "X509:<S>CN=a b OID.0.9.2342.19200300.100.1.1=u", true},
         {"/UID=u/CN=a b", "X509:<S>OID.0.9.2342.19200300.100.1.1=u CN=a b", true},
@@ -177,6 +206,33 @@ TEST_F(Card, TheBridgeDecryptsWithTheCard) {
               "secret");
     EXPECT_TRUE(throughBridge.provesPrivateKey());
     EXPECT_THROW(throughBridge.decrypt("nonsense", Key::privateKey), Exception);
+}
+
+// Plays a card's module that has taken over the process of the user 4711.
+[[noreturn]] void askHelperToStoreIn(const std::string& cacheName) {
+    if (setresuid(4711, 0, 0) != 0) _exit(2);
+    RootHelper helper;
+    const KerberosContext context;
+    krb5_creds creds{};
+    krb5_parse_name(context, "ann@CORP.TEST", &creds.client);
+    creds.server = creds.client;
+    try {
+        helper.storeCredentials(context, "ann", cacheName, creds);
+    } catch (const PkinitException&) {
+        _exit(1);
+    }
+    _exit(0);
+}
+
+TEST_F(Card, TheHelperWritesNoFileOfAnotherUserThatTheCallerNames) {
+    fs::create_directories("/var/velmorix");
+    const std::string ann = "category=Person;sAMAccountName=ann;_UnixName=ann;_Gid=1;_Uid=";
+    writeFile("/var/velmorix/standin_directory", ann + "10001\n");
+    EXPECT_EXIT(askHelperToStoreIn("/tmp/chosen"), testing::ExitedWithCode(1), "");
+    EXPECT_FALSE(fs::remove("/tmp/chosen"));
+    writeFile("/var/velmorix/standin_directory", ann + "4711\n");
+    EXPECT_EXIT(askHelperToStoreIn("/tmp/chosen"), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(fs::exists("/tmp/chosen"));
 }
 
 TEST_F(Card, TheDumpTellsWhatWorks) {

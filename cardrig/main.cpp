@@ -4,6 +4,7 @@
 
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,6 +17,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
+#include "cardrig/exceptions.h"
 #include "cardrig/run.h"
 
 #ifdef VELMORA_SANITIZED
@@ -39,6 +41,25 @@ void resetEnvironment() {
     for (const auto& [name, value] : kept) setenv(name.c_str(), value.c_str(), 1);
     // The configuration may name the card's module with "$LIB".
     defineConfigVariable("LIB", "lib64");
+}
+
+// The caller chooses the limits, also under `su`. With low ones a revocation list could not be read
+// and would count as absent, and the helper would die while it writes. They are not raised, since
+// that would lift the administrator's limits too.
+void checkLimits() {
+    constexpr rlim_t MEGABYTE = 1 << 20;
+    constexpr struct {
+        int resource;
+        const char* name;
+        rlim_t least;
+    } NEEDS[] = {{RLIMIT_NOFILE, "open files", 64},
+                 {RLIMIT_FSIZE, "the size of files", MEGABYTE},
+                 {RLIMIT_DATA, "data memory", 512 * MEGABYTE},
+                 {RLIMIT_AS, "virtual memory", 512 * MEGABYTE}};
+    for (const auto& need : NEEDS)
+        if (rlimit limit{}; getrlimit(need.resource, &limit) != 0 || limit.rlim_cur < need.least)
+            throw Exception(
+                VS("The limit for %s is too low; cardrig needs %lu", need.name, need.least));
 }
 
 void resetProcess() {
@@ -65,6 +86,7 @@ int cardrigMain(int argc, char** argv) {
         fputs("Error: this command should be setuid root to store user ccache\n", stderr);
         return EXIT_NOT_ROOT;
     }
+    checkLimits();
     resetProcess();
     RootHelper helper;
     RunLock lock;

@@ -37,18 +37,44 @@ size_t endOfValue(const std::string& type, std::string_view rest) {
     return isBoundary ? blank : std::string_view::npos;
 }
 
+// `rest` begins with a quotation mark. Inside the value, two of them stand for one.
+std::string takeQuotedValue(std::string_view& rest) {
+    std::string value;
+    for (rest.remove_prefix(1); !rest.empty(); rest.remove_prefix(1)) {
+        if (rest.front() == '"') {
+            rest.remove_prefix(1);
+            if (!rest.starts_with('"')) break;
+        }
+        value += rest.front();
+    }
+    return value;
+}
+
+// A value with a separator in it is quoted, or has a backslash before the separator.
+std::string takeValue(const std::string& type, std::string_view& rest,
+                      std::string_view separators) {
+    if (rest.starts_with('"')) return takeQuotedValue(rest);
+    std::string value;
+    for (;;) {
+        const std::string_view component = rest.substr(0, rest.find_first_of(separators));
+        const std::string_view piece = component.substr(0, endOfValue(type, component));
+        value += piece;
+        rest.remove_prefix(piece.size());
+        if (!piece.ends_with('\\') || rest.find_first_of(separators) != 0) return value;
+        value.back() = rest.front();
+        rest.remove_prefix(1);
+    }
+}
+
 // Empty when the text is no name.
 DistinguishedName parseName(std::string_view text, std::string_view separators) {
     DistinguishedName name;
-    for (const std::string& component : tokenize(text, separators)) {
-        for (std::string_view rest = component; !rest.empty();) {
-            const size_t equals = rest.find('=');
-            if (equals == std::string_view::npos) return {};
-            const std::string type = certificateType(trim(rest.substr(0, equals)));
-            rest.remove_prefix(equals + 1);
-            name.push_back({type, std::string(rest.substr(0, endOfValue(type, rest)))});
-            rest.remove_prefix(name.back().value.size());
-        }
+    for (size_t start; (start = text.find_first_not_of(separators)) != std::string_view::npos;) {
+        const size_t equals = text.find('=', start);
+        if (equals == std::string_view::npos) return {};
+        const std::string type = certificateType(trim(text.substr(start, equals - start)));
+        text.remove_prefix(equals + 1);
+        name.push_back({type, takeValue(type, text, separators)});
     }
     return name;
 }

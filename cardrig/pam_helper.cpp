@@ -75,14 +75,19 @@ void addWithMarkers(Lines& lines, const PAMBlob& blob) {
         lines.push_back(rule.print() + "\t" + std::string(PAM_MARKER));
 }
 
+bool isMarkedRule(const std::string& line) {
+    return isRuleLine(line) && line.find(PAM_MARKER) != std::string::npos;
+}
+
 // Takes the block out, and adds `stockLine` to `output` in its anchor's place. Returns false when
-// the block begins but is not whole.
-bool revert(RuleCursor& cursor, const PAMBlob& blob, const StockLine* stockLine, Lines& output) {
+// only a part of the block is there.
+bool revert(RuleCursor& cursor, const PAMBlob& blob, const std::string* stockLine, Lines& output) {
     const std::vector<PAMLine> rules = blob.rules();
-    if (!cursor.find(rules.front())) return true;
+    const std::span<const std::string> ahead = cursor.rest();
+    if (!cursor.find(rules.front())) return std::ranges::none_of(ahead, isMarkedRule);
     for (size_t i = 0; i < rules.size(); ++i) {
         if (i > 0 && !cursor.nextIs(rules[i])) return false;
-        if (i == blob.before.size() && stockLine) output.push_back(stockLine->rule.print());
+        if (i == blob.before.size() && stockLine) output.push_back(*stockLine);
     }
     return true;
 }
@@ -148,12 +153,27 @@ Lines PAMHelper::withBlocksAtTop(const Lines& lines) const {
     return output;
 }
 
+// The stock lines as the file had them, with their own controls and comments. Where the backup
+// doesn't tell, they are the table's.
+Lines PAMHelper::replacedLines() const {
+    const Lines backup = readLines(backupPath()).value_or(Lines());
+    Lines replaced;
+    auto next = backup.begin();
+    for (const StockLine& stock : m_stockLines) {
+        next = std::find_if(next, backup.end(), [&](const std::string& line) {
+            return isRuleLine(line) && !isMarkedRule(line) && stock.matches(PAMLine(line));
+        });
+        replaced.push_back(next == backup.end() ? stock.rule.print() : *next++);
+    }
+    return replaced;
+}
+
 std::optional<Lines> PAMHelper::withoutBlocks(const Lines& lines) const {
+    const Lines replaced = replacedLines();
     Lines output;
     RuleCursor cursor(lines, &output);
     for (size_t i = 0; i < m_blobs.size(); ++i) {
-        if (revert(cursor, m_blobs[i], m_stockLines.empty() ? nullptr : &m_stockLines[i], output))
-            continue;
+        if (revert(cursor, m_blobs[i], replaced.empty() ? nullptr : &replaced[i], output)) continue;
         fprintf(stderr, "%s holds only a part of the smart card rules, and is left as it is\n",
                 m_path.c_str());
         return std::nullopt;
@@ -177,9 +197,8 @@ bool PAMHelper::changeStatus(bool enable) {
 bool PAMHelper::writeChanges(bool enable) {
     const std::optional<Lines> staged = std::exchange(m_staged, std::nullopt);
     if (!staged) return false;
-    const std::string backupPath = m_path + ".cardrig-bak";
     try {
-        if (enable) writeFile(backupPath, readFile(m_path), 0644);
+        if (enable) writeFile(backupPath(), readFile(m_path), 0644);
     } catch (const SystemException&) {
         fputs("Error - could not create backup PAM configuration file\n", stderr);
     }
@@ -190,7 +209,7 @@ bool PAMHelper::writeChanges(bool enable) {
         return false;
     }
     RestoreFileSELinuxLabel(m_path);
-    if (!enable) removeFile(backupPath);
+    if (!enable) removeFile(backupPath());
     return true;
 }
 

@@ -58,6 +58,8 @@ public:
 private:
     using Lines = std::vector<std::string>;
 
+    std::string backupPath() const { return m_path + ".cardrig-bak"; }
+    Lines replacedLines() const;
     PamStatus statusOf(const Lines& lines) const;
     Lines withBlocksAtStockLines(const Lines& lines) const;
     Lines withBlocksAtTop(const Lines& lines) const;

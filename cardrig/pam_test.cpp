@@ -122,6 +122,21 @@ TEST_F(PamFiles, ComeBackAfterBeingEnabledOnEachRelease) {
         << "the script runs while no file is enabled";
 }
 
+TEST_F(PamFiles, GetBackTheControlAndCommentOfAReplacedRule) {
+    Files stock = stockFiles(7);
+    stock["smartcard-auth"] =
+        "auth required pam_pkcs11.so nodebug wait_for_card\nauth required pam_deny.so # last\n";
+    install(stock);
+    ASSERT_TRUE(changeStatusWrapper(true, 7));
+    ASSERT_TRUE(changeStatusWrapper(false, 7));
+    EXPECT_EQ(installed()["smartcard-auth"], stock["smartcard-auth"]);
+
+    ASSERT_TRUE(changeStatusWrapper(true, 7));
+    fs::remove("/etc/pam.d/smartcard-auth.cardrig-bak");
+    ASSERT_TRUE(changeStatusWrapper(false, 7));
+    EXPECT_THAT(installed()["smartcard-auth"], HasSubstr("default=die]\tpam_pkcs11.so"));
+}
+
 TEST_F(PamFiles, StayUntouchedWhenOneCannotBeChanged) {
     Files files = stockFiles(7);
     files["password-auth"] = "auth required pam_unix.so\n";
@@ -130,14 +145,18 @@ TEST_F(PamFiles, StayUntouchedWhenOneCannotBeChanged) {
     EXPECT_FALSE(changeStatusWrapper(true, 7));
     EXPECT_EQ(installed(), files);
 
-    for (const int release : {7, 8}) {
-        install(stockFiles(release));
-        ASSERT_TRUE(changeStatusWrapper(true, release));
-        ASSERT_EQ(system("sed -i /pam_fprintd/d /etc/pam.d/smartcard-auth"), 0);
-        const Files incomplete = installed();
-        EXPECT_EQ(doStatus(release), PamStatus::inconsistent);
-        EXPECT_FALSE(changeStatusWrapper(false, release));
-        EXPECT_EQ(installed(), incomplete);
+    // A rule inside a block, and the first rule of each block.
+    for (const char* lost : {"pam_fprintd", "success=4", "pam_env.*CARDRIG"}) {
+        for (const int release : {7, 8}) {
+            SCOPED_TRACE(VS("%s on release %d", lost, release));
+            install(stockFiles(release));
+            ASSERT_TRUE(changeStatusWrapper(true, release));
+            ASSERT_EQ(system(VS("sed -i '/%s/d' /etc/pam.d/smartcard-auth", lost).c_str()), 0);
+            const Files incomplete = installed();
+            EXPECT_EQ(doStatus(release), PamStatus::inconsistent);
+            EXPECT_FALSE(changeStatusWrapper(false, release));
+            EXPECT_EQ(installed(), incomplete);
+        }
     }
 }
 

@@ -20,6 +20,13 @@ LogCategory logger("smartcard.gp.registry");
 constexpr char DEFAULT_REG_PATH_MACHINE[] = "/var/velmorix/reg/machine/";
 constexpr char DEFAULT_REG_PATH_USERS[] = "/var/velmorix/reg/users/";
 
+// What is missing or closed to the user is no policy for them. A policy must not vanish through any
+// other error, such as too many open files.
+void throwUnlessAbsent(const fs::path& path, int error) {
+    if (error != ENOENT && error != ENOTDIR && error != EACCES)
+        throwSystemError("Cannot read the policy in " + path.string(), error);
+}
+
 // Adds the policy files in and below `folder`. Links are not followed.
 void SearchFile(const fs::path& folder, std::vector<fs::path>& found) {
     std::error_code error, ignored;
@@ -30,7 +37,9 @@ void SearchFile(const fs::path& folder, std::vector<fs::path>& found) {
         if (type == fs::file_type::regular && entry->path().filename() == "Registry.pol")
             found.push_back(entry->path());
     }
-    if (error) LOG(logger, DEBUG, "Can not read directory [%s]", folder.c_str());
+    if (!error) return;
+    LOG(logger, DEBUG, "Can not read directory [%s]", folder.c_str());
+    throwUnlessAbsent(folder, error.value());
 }
 
 // The good values of a file. Sets `hasWrongValue` when it has others too.
@@ -97,8 +106,9 @@ void RegPolicy::load(const fs::path& base, const std::string& sub) {
             LOG(logger, TRACE, "Convert path to registry key, key is %s", key.c_str());
             // A file in the top folder belongs to no key.
             if (!values.empty() && key != ".") m_policies[key] = std::move(values);
-        } catch (const SystemException&) {
+        } catch (const SystemException& e) {
             LOG(logger, WARN, "Can not read registry file [%s]", file.c_str());
+            throwUnlessAbsent(file, e.rc());
             unreadable.push_back(file);
         }
     LOG(logger, DEBUG, "Loaded %zu of %zu registry file%s", files.size() - unreadable.size(),

@@ -28,7 +28,7 @@ struct RegValue {
 };
 
 // The files are read once, by the constructors. They throw RegNotFoundException when there are
-// none.
+// none that the user may read, and SystemException when reading fails for another reason.
 class RegPolicy final {
 public:
     // The machine's policy.

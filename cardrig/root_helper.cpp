@@ -75,7 +75,8 @@ std::string takeField(std::string_view& request) {
     return field;
 }
 
-void serve(std::string_view request) {
+// The request comes from a process that runs the card vendor's code for the user `caller`.
+void serve(std::string_view request, uid_t caller) {
     const std::string name = takeField(request), cacheName = takeField(request);
     uid_t uid;
     gid_t gid;
@@ -84,6 +85,8 @@ void serve(std::string_view request) {
         const CardUser user(session, name, name);
         uid = user.uid();
         gid = user.gid();
+        if (!cacheName.empty() && caller != 0 && caller != uid)
+            throw Exception("Only root may name the cache of another user");
         writeFlagFile(user.unixName(), user.samName());
     }
     LOG(logger, DEBUG, "euid is %d before change uid to %d.", geteuid(), uid);
@@ -94,13 +97,14 @@ void serve(std::string_view request) {
 
 // Returns the helper's exit status.
 int runHelper(int requests) {
+    const uid_t caller = getuid();
     try {
         // With a real user id of its own, the caller can't send it signals.
         become(0, 0);
         std::string request;
         if (readAll(requests, &request, LONGEST_REQUEST) != 0)
             throwSystemError("Cannot read the request");
-        if (!request.empty()) serve(request);
+        if (!request.empty()) serve(request, caller);
         return 0;
     } catch (const std::exception& e) {
         LOG(logger, INFO, "The credentials were not stored: %s", e.what());

@@ -23,8 +23,9 @@ public:
     ~RootHelper();
 
     // Has the helper write the flag file of the user `name` and put `creds` into that user's cache:
-    // `cacheName`, or the default one when that is empty. The helper asks the agent for the user's
-    // names and ids itself, and ends afterwards. Throws PkinitException.
+    // `cacheName`, or the default one when that is empty. Only root and that user may name a
+    // cache. The helper asks the agent for the user's names and ids itself, and ends afterwards.
+    // Throws PkinitException.
     void storeCredentials(krb5_context context, const std::string& name,
                           const std::string& cacheName, const krb5_creds& creds);
 

@@ -34,7 +34,8 @@ enum class Revocation {
 };
 Revocation checkRevocation(const Certificate& certificate);
 
-// The policy value "CRLStyle"; empty when there is none.
+// The policy value "CRLStyle"; empty when there is none. This function and the next two throw
+// SystemException when the policy can't be read.
 std::string getRevocationGPValue();
 
 // The chain must hold. With a policy other than none at all, "None" or "BestAttempt", the

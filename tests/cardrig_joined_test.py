@@ -192,6 +192,17 @@ class Cardrig(unittest.TestCase):
             os.unlink(cache)
         self.assertEqual((owner.st_uid, owner.st_gid, owner.st_mode), (ANN, 20001, 0o100600))
 
+    def test_lowered_limits(self):
+        self.insert("one:ann")
+        revoked("Require")
+        for limit in ("--nofile=12", "--fsize=100"):
+            done = run_as(ANN, "prlimit", limit, CARDRIG, "-k")
+            self.assertEqual(done.returncode, 248, limit)
+            self.assertIn("is too low", done.stderr)
+            self.assert_nobody_logged_on()
+        reset_host()
+        self.assertEqual(run_as(ANN, "prlimit", "--fsize=10000000", CARDRIG, "-k").stdout, "ann\nann")
+
     def test_lock_and_root(self):
         self.insert("one:ann")
         self.expect(0, "ann", "-k")
