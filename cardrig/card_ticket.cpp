@@ -1,8 +1,11 @@
 #include "cardrig/card_ticket.h"
 
+#include <cerrno>
+
 #include "base/foundation/text.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/fips.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/kerberos/profile.h"
 #include "base/kerberos/slots.h"
 #include "cardrig/card_callbacks.h"
@@ -18,6 +21,12 @@ using Exchange = KerberosHandle<krb5_init_creds_context, krb5_init_creds_free>;
 
 // The KDC cuts it down to what its policy allows.
 constexpr krb5_deltat LIFETIME = 365 * 24 * 3600;
+
+// What the library ends with when it can't use the KDC's reply. Once in some hundred exchanges the
+// plug-in and the KDC derive different keys from their Diffie-Hellman exchange, and a new exchange
+// succeeds. A refused KDC certificate gives the same code.
+constexpr krb5_error_code UNUSABLE_REPLY = EIO;
+constexpr int MOST_ATTEMPTS = 3;
 
 void check(krb5_error_code code, const char* function) {
     if (code) throw PkinitException(code, function + std::string(" failed"));
@@ -71,6 +80,15 @@ std::vector<std::string> namesOfKdcs(std::string_view realm) {
     return names;
 }
 
+krb5_error_code requestTicket(krb5_context context, krb5_principal client,
+                              krb5_get_init_creds_opt* options, KerberosCreds& creds) {
+    Exchange exchange(context);
+    krb5_error_code code =
+        krb5_init_creds_init(context, client, nullptr, nullptr, 0, options, exchange.out());
+    if (!code) code = krb5_init_creds_get(context, exchange);
+    return code ? code : krb5_init_creds_get_creds(context, exchange, creds.out());
+}
+
 }  // namespace
 
 KerberosCreds krb5_get_init_creds_pkinit(KerberosContext& context, const std::string& principal,
@@ -85,12 +103,11 @@ KerberosCreds krb5_get_init_creds_pkinit(KerberosContext& context, const std::st
     });
     EnctypeList enctypes = wantedEnctypes();
     const Options options = makeOptions(context, enctypes);
-    Exchange exchange(context);
     KerberosCreds creds(context);
-    check(krb5_init_creds_init(context, client, nullptr, nullptr, 0, options, exchange.out()),
-          __func__);
-    check(krb5_init_creds_get(context, exchange), __func__);
-    check(krb5_init_creds_get_creds(context, exchange, creds.out()), __func__);
+    krb5_error_code code = UNUSABLE_REPLY;
+    for (int attempt = 0; attempt < MOST_ATTEMPTS && code == UNUSABLE_REPLY; ++attempt)
+        code = withKdcFailover([&] { return requestTicket(context, client, options, creds); });
+    check(code, __func__);
     return creds;
 }
 

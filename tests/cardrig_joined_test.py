@@ -5,6 +5,9 @@ import fcntl
 import os
 import pathlib
 import shutil
+import socket
+import subprocess
+import threading
 import unittest
 
 from card_host import (ANN, BOB, CARDRIG, CY, DIRECTORY, MALLORY, issue_card, on_controller,
@@ -50,6 +53,26 @@ sam = SamDB("/mnt/private/sam.ldb", session_info=system_session(), lp=LoadParm("
 sam.modify_ldif("dn: CN={name},OU=Staff,DC=corp,DC=test\\\\nchangetype: modify\\\\n"
                 "replace: {attribute}\\\\n{attribute}: {value}\\\\n")
 END""")
+
+
+def spoil_first_ticket(listener):
+    """Relays to the KDC until a reply has a ticket, and makes that reply undecipherable."""
+    def receive(connection):
+        length = connection.recv(4, socket.MSG_WAITALL)
+        return length + connection.recv(int.from_bytes(length, "big"), socket.MSG_WAITALL)
+
+    has_ticket = False
+    while not has_ticket:
+        with listener.accept()[0] as client, socket.create_connection(("10.77.0.1", 88)) as kdc:
+            if not (request := receive(client)):
+                continue  # a probe of the port
+            kdc.sendall(request)
+            reply = bytearray(receive(kdc))
+            has_ticket = reply[4] == 0x6b  # AS-REP
+            if has_ticket:
+                reply[-1] ^= 1
+                subprocess.run(["nft", "delete table ip spoil"], check=True)
+            client.sendall(reply)
 
 
 class Cardrig(unittest.TestCase):
@@ -158,6 +181,22 @@ class Cardrig(unittest.TestCase):
         self.expect(248, "krb5_get_init_creds_pkinit failed", "-k", "-K")
         self.assert_nobody_logged_on()
         self.expect(0, "ann\nann", "-k")
+
+    def test_a_reply_that_cannot_be_deciphered_is_asked_for_again(self):
+        self.insert("one:ann")
+        with socket.create_server(("127.0.0.1", 1088)) as listener:
+            # The second chain keeps connections translated when the first one is gone.
+            subprocess.run(["nft", f"""
+                table ip spoil {{ chain out {{ type nat hook output priority -100;
+                    meta skuid {ANN} tcp dport 88 redirect to :1088; }}; }}
+                table ip keep {{ chain out {{ type nat hook output priority -99;
+                    tcp dport 1 redirect; }}; }}"""], check=True)
+            self.addCleanup(subprocess.run, ["nft", "flush ruleset"])
+            relay = threading.Thread(target=spoil_first_ticket, args=[listener], daemon=True)
+            relay.start()
+            self.expect(0, "ann\nann", "-k")
+            relay.join(10)
+            self.assertFalse(relay.is_alive(), "no reply was spoilt")
 
     def test_the_module_runs_without_root_and_gets_the_pin_once(self):
         self.insert("one:ann")
