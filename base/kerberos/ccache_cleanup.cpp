@@ -1,5 +1,7 @@
 #include "base/kerberos/ccache_cleanup.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <map>
 #include <set>
@@ -165,8 +167,11 @@ void clearCCache(krb5_context context, const std::string& userName, const std::s
         return;
     }
     const Krb5CCacheOps& ops = getOps(cacheName);
-    const uid_t uid = uidOf(userName);
-    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true) && IsActiveUsername(uid)) {
+    const bool isShared = !Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true);
+    // A cache in memory is this process's own, and a tool's user may have no Unix identity.
+    const bool isOurs = &ops == &getOps(CCacheType::memory);
+    const uid_t uid = isOurs ? geteuid() : uidOf(userName);
+    if (isShared && !isOurs && IsActiveUsername(uid)) {
         LOG(logger, DEBUG, "Preserve credentials cache %s for active user %s", cacheName.c_str(),
             userName.c_str());
         return;
