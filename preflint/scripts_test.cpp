@@ -77,14 +77,15 @@ TEST_F(Scripts, HaveTheirFailuresTold) {
     const std::string banner =
         "\n******** Internal test failure in /srv/it's; $(work) /test.sh ********\n";
     const struct {
-        const char *script, *told;
+        const char *script, *result, *told;
     } cases[] = {
-        {"echo 'BA a'; printf 'oh\\033\\t\\n' >&2", "oh\\1b\t\nreturn code =0\n"},
-        {"echo 'BA a'; exit 3", "return code =3\n"},
-        {"echo 'BA a'; kill -TERM $$", "return code =143\n"},
+        {"echo 'BA a'; printf 'oh\\033\\t\\n' >&2", "A a|Pass", "oh\\1b\t\nreturn code =0\n"},
+        {"echo 'BA a'; exit 3", "A a|Pass", "return code =3\n"},
+        {"echo 'BA a'; kill -TERM $$", "A a|Warning|This check did not come to its end",
+         "return code =143\n"},
     };
     for (const auto& c : cases) {
-        EXPECT_THAT(runText(c.script), ElementsAre("A a|Pass"));
+        EXPECT_THAT(runText(c.script), ElementsAre(testing::StartsWith(c.result)));
         EXPECT_EQ(errors, banner + c.told);
     }
     EXPECT_THAT(runText("exit 0"), IsEmpty());

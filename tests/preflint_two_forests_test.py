@@ -25,7 +25,9 @@ CONTROLLERS = {name: os.environ["ON_" + name.upper()].split() for name in ("dc1"
 DC1, DC2, DC3, NOBODY = "10.77.0.1", "10.77.2.1", "10.77.4.1", "10.77.9.9"
 # Two name servers that tell each host a story of its own.
 NAMES = ["10.77.8.1", "10.77.8.2"]
-FAKETIME = "LD_PRELOAD=$(ls /usr/lib/*/faketime/libfaketime.so.1)"
+# A sanitized program refuses to start behind a preloaded library unless it is told not to mind.
+FAKETIME = ("ASAN_OPTIONS=$ASAN_OPTIONS:verify_asan_link_order=0 "
+            "LD_PRELOAD=$(ls /usr/lib/*/faketime/libfaketime.so.1)")
 
 # --- Findings, as the report has them ------------------------------------------------------------
 
