@@ -158,25 +158,31 @@ IdScheme getIdScheme() {
 }
 
 Identities::Identities()
-    : m_uids(unsignedSetting(PN::AUTO_SCHEMA_FIRST_UID, DEFAULT_FIRST_ID)),
-      m_gids(unsignedSetting(PN::AUTO_SCHEMA_FIRST_GID, DEFAULT_FIRST_ID)) {}
+    : m_nextUid(unsignedSetting(PN::AUTO_SCHEMA_FIRST_UID, DEFAULT_FIRST_ID)),
+      m_nextGid(unsignedSetting(PN::AUTO_SCHEMA_FIRST_GID, DEFAULT_FIRST_ID)) {}
 
-uint32_t Identities::Counter::idOf(const ADObject& account, const IdKind& kind) {
+uint32_t Identities::countedId(const ADObject& account, const IdKind& kind) {
     std::unique_lock hold(m_mutex);
-    if (const auto given = m_given.find(account.guid()); given != m_given.end())
+    if (const auto given = m_counted.find(account.guid()); given != m_counted.end())
         return given->second;
     hold.unlock();
-    // The cache still has the ids that earlier runs have counted.
-    uint32_t id = m_next++;
-    while (!canBeGiven(id) || !otherHolderOf(id, kind, account).isNull()) id = m_next++;
-    hold.lock();
-    return m_given.emplace(account.guid(), id).first->second;
+    // With private groups each uid is a gid too, which must not be a real group's.
+    const bool sharesIds = hasPrivateGroups(), isUid = &kind == &UID;
+    for (;;) {
+        const uint32_t id = (isUid ? m_nextUid : m_nextGid)++;
+        // The cache still has the ids that earlier runs have counted.
+        if (!canBeGiven(id) || !otherHolderOf(id, kind, account).isNull() ||
+            (sharesIds && !otherHolderOf(id, isUid ? GID : UID, account).isNull()))
+            continue;
+        const std::lock_guard guard(m_mutex);
+        if (m_countedIds.insert(id).second || !sharesIds)
+            return m_counted.emplace(account.guid(), id).first->second;
+    }
 }
 
-std::optional<uint32_t> Identities::newId(const ADObject& account, const IdKind& kind,
-                                          Counter& counter) {
+std::optional<uint32_t> Identities::newId(const ADObject& account, const IdKind& kind) {
     const IdScheme scheme = getIdScheme();
-    if (scheme == IdScheme::Sequential) return counter.idOf(account, kind);
+    if (scheme == IdScheme::Sequential) return countedId(account, kind);
     const std::optional<uint32_t> id =
         scheme == IdScheme::RidBased ? genRidID(account, account.sid().rid()) : genGuidID(account);
     if (!id) return std::nullopt;
@@ -188,7 +194,7 @@ std::optional<uint32_t> Identities::newId(const ADObject& account, const IdKind&
 void Identities::deriveUser(const ADObject& user, const ADObject& cached) {
     std::optional<uint32_t> uid = formerId(cached, UID);
     std::optional<uint32_t> gid = uid ? getUnixId(cached, GID.derivedAttribute) : std::nullopt;
-    if (!uid && !accountDisabled(user)) uid = newId(user, UID, m_uids);
+    if (!uid && !accountDisabled(user)) uid = newId(user, UID);
     if (uid && !gid) gid = primaryGid(user, *uid);
     if (uid && gid) updateExtUserAttrs(user, *uid, *gid);
 }
@@ -196,7 +202,7 @@ void Identities::deriveUser(const ADObject& user, const ADObject& cached) {
 void Identities::deriveGroup(const ADObject& group, const ADObject& cached) {
     if (group.sid().isWellKnown()) return;
     std::optional<uint32_t> gid = formerId(cached, GID);
-    if (!gid) gid = newId(group, GID, m_gids);
+    if (!gid) gid = newId(group, GID);
     if (!gid) return;
     setId(group, GID, *gid);
     group[PN::ZORV_UNIXNAME] = genUnixName(group);

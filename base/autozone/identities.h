@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/object/object.h"
 
@@ -36,24 +37,18 @@ public:
     void derive(const ADObject& account);
 
 private:
-    class Counter final {
-    public:
-        explicit Counter(uint32_t first) : m_next(first) {}
-        // An account gets the same id each time, also while it is not in the cache yet.
-        uint32_t idOf(const ADObject& account, const IdKind& kind);
-
-    private:
-        std::atomic<uint32_t> m_next;
-        std::mutex m_mutex;
-        std::unordered_map<Guid, uint32_t> m_given;
-    };
-
-    std::optional<uint32_t> newId(const ADObject& account, const IdKind& kind, Counter& counter);
+    // An account gets the same id each time, also while it is not in the cache yet.
+    uint32_t countedId(const ADObject& account, const IdKind& kind);
+    std::optional<uint32_t> newId(const ADObject& account, const IdKind& kind);
     void deriveUser(const ADObject& user, const ADObject& cached);
     void deriveGroup(const ADObject& group, const ADObject& cached);
 
-    Counter m_uids;
-    Counter m_gids;
+    std::atomic<uint32_t> m_nextUid;
+    std::atomic<uint32_t> m_nextGid;
+    // Guards the counted ids, which the two members below hold.
+    std::mutex m_mutex;
+    std::unordered_map<Guid, uint32_t> m_counted;
+    std::unordered_set<uint32_t> m_countedIds;
 };
 
 }  // namespace zorv::autozone

@@ -1,6 +1,10 @@
 #include "base/autozone/unix_names.h"
 
 #include "base/autozone/settings.h"
+#include "base/cache/attribute_lists.h"
+#include "base/cache/object_helper.h"
+#include "base/directory/bindings.h"
+#include "base/directory/caches.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/name_parsing.h"
 #include "base/domains/ntlm_domain_map.h"
@@ -27,8 +31,7 @@ NameFormat nameFormat() {
                               : NameFormat::kerberos;
 }
 
-std::string directoryName(const ADObject& account) {
-    const NameFormat format = nameFormat();
+std::string directoryName(const ADObject& account, NameFormat format) {
     if (format == NameFormat::kerberos) return getWinKerberosName(account);
     const std::string name = account.getString(PN::AD_SAMACCOUNTNAME);
     if (format == NameFormat::sam) return name;
@@ -60,10 +63,8 @@ std::string replaceDisallowed(const std::string& name) {
     return joinStrings(splitAny(name, disallowed), substituteFor(disallowed));
 }
 
-}  // namespace
-
-std::string genUnixName(const ADObject& account) {
-    std::string name = directoryName(account);
+std::string nameInFormat(const ADObject& account, NameFormat format) {
+    std::string name = directoryName(account, format);
     if (Props().getBool(PN::AUTO_SCHEMA_NAME_LOWER, true)) name = lower(name);
     name = replaceDisallowed(name);
     const int64_t longest =
@@ -75,6 +76,36 @@ std::string genUnixName(const ADObject& account) {
         name.resize(longest);
     }
     return name;
+}
+
+// Whether `account` is of a trusted domain, and its bare name belongs to an account of the joined
+// domain or to a cached account of a third one.
+bool isTakenInAnotherDomain(const ADObject& account, const std::string& name) {
+    const std::string domain = DN::domainFromDN(account.dn()), category = account.category();
+    if (!joinedDomain() || equalNoCase(domain, joinedDomainName())) return false;
+    const ADObject holder =
+        dcCache().fetch(helperForCategory(category)->getIDLookUp()->indexOf(name));
+    if (isUsable(holder) && holder.getString(PN::ZORV_UNIXNAME) == name &&
+        !equalNoCase(DN::domainFromDN(holder.dn()), domain))
+        return true;
+    const std::string filter =
+        VS("(&(objectCategory=%s)(sAMAccountName=%s))", category.c_str(),
+           DN::escapeLDAPString(account.getString(PN::AD_SAMACCOUNTNAME)).c_str());
+    // Preparing the namesake might come back to this account.
+    return !dcBinding()
+                ->search({.filter = filter, .attributes = *getMinimalAttrs()}, CacheOps::unprepared)
+                .empty();
+}
+
+}  // namespace
+
+std::string genUnixName(const ADObject& account) {
+    const NameFormat format = nameFormat();
+    const std::string name = nameInFormat(account, format);
+    if (format != NameFormat::sam || !isTakenInAnotherDomain(account, name)) return name;
+    LOG(logger, INFO, "The Unix name of %s includes its domain, since '%s' is taken",
+        account.dn().c_str(), name.c_str());
+    return nameInFormat(account, NameFormat::ntlm);
 }
 
 std::string accountNameIn(const std::string& unixName) {

@@ -8,7 +8,9 @@
 namespace zorv::autozone {
 
 // The name of a user or group in the form of `auto.schema.name.format`, without the characters that
-// are not allowed, and cut to the configured length.
+// are not allowed, and cut to the configured length. An account of a trusted domain whose bare
+// name is taken in another domain gets the form NTLM. Throws when the joined domain cannot be asked
+// about that.
 std::string genUnixName(const ADObject& account);
 
 // The sAMAccountName in a name of that form. A name of another domain than the joined one is

@@ -99,7 +99,9 @@ ADObject SFUSchema::getEnumerationObject(const ADObject& entry, std::string_view
     if (category != AD_GROUP_CATEGORY && has(ops, CacheOps::read) &&
         !ADObjectHelper::instance().expired(entry, defaultOps))
         return entry;
-    const ADObject current = find(entry.guid(), *getAttributesForCategory(category), ops);
+    // The GUID alone does not lead to another forest.
+    const ADObject current = find(DN::extendedDN(entry.guid(), entry.sid(), entry.dn()),
+                                  *getAttributesForCategory(category), ops);
     return isUsable(current) ? current : nullptr;
 }
 

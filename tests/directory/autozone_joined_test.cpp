@@ -5,6 +5,7 @@
 #include "base/dns/test_clock.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
+#include "base/domains/ntlm_domain_map.h"
 #include "base/schemas/test_sample_zones.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
@@ -106,6 +107,33 @@ TEST_F(AutoZone, CountsIdsAndGivesNoneTwice) {
     EXPECT_EQ(uidOf("ann"), 10001u);
     EXPECT_EQ(gidOf("staff"), staff);
     EXPECT_EQ(passwdEntry(findUserByUID(10000)), "bob:x:10000:10000:Bob Baker:/home/bob:/bin/bash");
+}
+
+TEST_F(AutoZone, CountsNoPrivateGidThatIsAGroups) {
+    configure("auto.schema.rids: false");
+    startAgent("auto");
+    EXPECT_EQ(uidOf("eve"), 10000u);
+    EXPECT_EQ(gidOf("staff"), 10001u);
+    restartAgent();
+    const uint32_t dee = uidOf("dee");
+    EXPECT_EQ(groupEntry(findGroupByGID(dee, PrivateGroups::include)), VS("dee:x:%u:dee", dee));
+    EXPECT_GT(gidOf("admins"), dee);
+}
+
+TEST_F(AutoZone, GivesNoNameThatIsAnotherDomains) {
+    configure("auto.schema.rids: false");
+    startAgent("auto");
+    ntlmDomainMap().addMap("twin.test", "TWIN", NtlmNameSource::trustedForest);
+    const auto nameOf = [](const ADObject& user) {
+        return AutoSchema().makeExtendedObject(user, {}).getString("_UnixName");
+    };
+    EXPECT_EQ(nameOf(madeUpUser("Ann", "S-1-5-21-11-3-31-1105", "twin")), "twin+ann");
+
+    const ADObject first = madeUpUser("zoe", "S-1-5-21-12-4-32-1105", "third");
+    EXPECT_EQ(nameOf(first), "zoe");
+    dcCache().store(first);
+    EXPECT_EQ(nameOf(madeUpUser("zoe", "S-1-5-21-11-3-31-1106", "twin")), "twin+zoe");
+    EXPECT_EQ(nameOf(first), "zoe");
 }
 
 TEST_F(AutoZone, GivesNoIdThatIsAnotherAccounts) {
