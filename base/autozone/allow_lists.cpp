@@ -17,6 +17,7 @@
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
 #include "base/users/attribute_lists.h"
+#include "base/zones/walk_failures.h"
 #include "safe/clock.h"
 
 namespace zorv::autozone {
@@ -176,7 +177,7 @@ void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& obs
         if (admit(user, observer)) found.insert(sidOf(user));
 
     for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers)) {
-        if (isFull()) return;
+        if (isFull()) break;
         if (!getUsersInGroup(group)) throwMembersUnknown(group);
         for (const std::string& sid : group[PN::ZORV_EXPANDEDADMEMBERS]) {
             if (isFull() || found.contains(sid)) continue;
@@ -185,11 +186,13 @@ void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& obs
             if (admit(member, observer)) found.insert(sid);
         }
     }
+    if (isFull()) warnOfLimit(DSObjectType_User, limit);
 }
 
 void AllowLists::populateGroups(int limit, const ExtSchema::PopulateObserver& observer) const {
-    for (const ADObject& group : resolve(ScopeKind::groups, *m_groups, limit))
-        admit(group, observer);
+    const ADObjectList groups = resolve(ScopeKind::groups, *m_groups, limit);
+    for (const ADObject& group : groups) admit(group, observer);
+    if (limit != 0 && std::ssize(groups) >= limit) warnOfLimit(DSObjectType_Group, limit);
 }
 
 void AllowLists::expireEarlierDecisions() const {

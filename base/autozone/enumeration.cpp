@@ -19,6 +19,7 @@
 #include "base/users/attribute_lists.h"
 #include "base/users/group_helper.h"
 #include "base/users/user_helper.h"
+#include "base/zones/walk_failures.h"
 
 namespace zorv {
 
@@ -114,7 +115,9 @@ ADObject AutoSchema::getEnumerationObject(const ADObject& entry, std::string_vie
     if (skipsNisMap(entry.category()) || !isListed(entry)) return nullptr;
     if (has(ops, CacheOps::read) && !ADObjectHelper::instance().expired(entry, defaultOps))
         return entry;
-    const ADObject current = find(entry.guid(), *getAttributesForCategory(category), ops);
+    // The GUID alone does not lead to another forest.
+    const ADObject current = find(DN::extendedDN(entry.guid(), entry.sid(), entry.dn()),
+                                  *getAttributesForCategory(category), ops);
     return isListed(current) ? current : nullptr;
 }
 
@@ -122,8 +125,10 @@ ADObject AutoSchema::nextItem(SessionLevel& level, DSObjectType type) {
     if (type == DSObjectType_Group && level.unfinishedGroup != 0) return currentItem(level, type);
     if (iteratesCache()) return nextCachedItem(level, type);
     const int limit = getSearchReturnMax(0);
-    if (!skipsNisMap(getCategoryForType(type)) && (limit < 1 || level.itemsHandedOut < limit))
-        return VXQSchema::nextItem(level, type);
+    if (!skipsNisMap(getCategoryForType(type))) {
+        if (limit < 1 || level.itemsHandedOut < limit) return VXQSchema::nextItem(level, type);
+        warnOfLimit(type, limit);
+    }
     level.listEnded = true;
     level.searchIndex = 0;
     return nullptr;

@@ -69,6 +69,7 @@ bool fetchGroups() {
 
 bool fetchAll(DSObjectType type, const char* typeName, MarkerStatus status) {
     try {
+        loadedZoneHierarchy()->requireAllZones(typeName);
         return type == DSObjectType_Group ? fetchGroups() : fetchUsers(typeName, status);
     } catch (const std::exception& error) {
         LOG(logger, WARN, "populateCache for %s, failed:: %s", typeName, error.what());

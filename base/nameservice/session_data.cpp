@@ -152,13 +152,19 @@ ADObject SessionData::nextCached(Walk& walk, DSObjectType type) {
 ADObject SessionData::nextFromZones(Walk& walk, DSObjectType type) {
     for (SessionLevel& level = walk.level;; ++level.depth) {
         if (const ExtSchemaPtr& schema = walk.zones->getSchema(level.depth)) {
-            for (ADObject item(nullptr); !(item = schema->nextItem(level, type)).isNull();)
+            for (ADObject item(nullptr); !(item = schema->nextItem(level, type)).isNull();) {
                 if (walk.seen.insert(cacheKey(item)).second) return item;
+                // A search that began again after a failure must not reach the schema's limit
+                // early.
+                --level.itemsHandedOut;
+            }
             // Any schema takes a NIS map from the nearest zone that has it.
             if (isNisMapCategory(getCategoryForType(type))) return nullptr;
         }
-        if (level.depth >= level.maxDepth) return nullptr;
+        if (level.depth >= level.maxDepth) break;
     }
+    walk.zones->requireAllZones(getObjectTypeName(type));
+    return nullptr;
 }
 
 ADObject SessionData::currentItem(DSObjectType type) {

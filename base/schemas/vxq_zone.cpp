@@ -84,14 +84,18 @@ std::string containerPrefix(std::string_view category, std::string_view mapName)
     return (name.empty() ? "" : "CN=" + DN::escapeDNString(name) + ",") + "CN=NisMaps,";
 }
 
-// When no zone has the map, where the most general zone would have it.
+// When no zone has the map, where the most general zone would have it. Throws when a zone that may
+// have the map could not be read.
 std::string nearestMapContainer(const std::string& prefix) {
     std::string candidate;
     const auto zones = loadedZoneHierarchy();
     for (const ExtSchemaPtr& schema : zones->schemas()) {
+        if (zones->lacksZoneUpTo(schema->getZoneLevel())) break;
         candidate = prefix + schema->getZoneContainer();
-        if (isUsable(find(candidate, *ContainerObjectHelper::getAttrs(), defaultOps))) break;
+        if (isUsable(find(candidate, *ContainerObjectHelper::getAttrs(), defaultOps)))
+            return candidate;
     }
+    zones->requireAllZones(prefix);
     return candidate;
 }
 

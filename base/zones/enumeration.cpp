@@ -102,8 +102,9 @@ struct Walk {
 // Goes on with the schema's next search, or throws the error that is being handled again when the
 // walk would be incomplete without this search.
 void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report) {
+    const bool hasBegun = level.pagedSearch != nullptr;
     dropSearch(level);
-    if (couldNotAsk(error)) {
+    if (hasBegun || couldNotAsk(error)) {
         LOG(logger, INFO, "%s '%s' -- giving up immediately", report.c_str(), error.what());
         throw;
     }
@@ -168,6 +169,11 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
 }
 
 }  // namespace
+
+void warnOfLimit(DSObjectType type, int limit) {
+    LOG(logger, WARN, "The %s list ends after %d entries and may be incomplete; see %s",
+        getObjectTypeName(type).c_str(), limit, PN::AUTO_SCHEMA_SEARCH_RETURN_MAX);
+}
 
 BindingPtr ExtSchema::getEnumerationBind(int index) {
     if (index != 0) throw DomainNotFoundException("Schema only supports one binding", 0);
@@ -283,6 +289,7 @@ void ExtSchema::populateCache(DSObjectType type, std::string_view extraFilter,
             skipFailedSearch(position, error, "populate cache(" + typeName + ") error");
         }
     }
+    warnOfLimit(type, limit);
 }
 
 }  // namespace zorv

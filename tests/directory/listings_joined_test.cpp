@@ -5,15 +5,18 @@
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/schema_search_data.h"
 #include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
+#include "base/schemas/test_sample_zones.h"
 #include "base/users/find.h"
 #include "tests/agent_console/map_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 #include "tests/directory/zone_editing.h"
 
 using namespace zorv;
@@ -58,7 +61,10 @@ Texts walkDirectory(DSObjectType type) {
 
 class Listings : public SampleAgentTest {
 protected:
-    ~Listings() override { stopAgent(); }
+    ~Listings() override {
+        stopAgent();
+        searchHook.fill({});
+    }
 
     static void emptyCache() { dcCache().flush(ZorvCache::Force::yes); }
 
@@ -208,6 +214,58 @@ TEST_F(Listings, EndWithAnErrorWhenTheControllerStops) {
     EXPECT_EQ(other.get(), all);
     EXPECT_EQ(restOf(session, USERS).size(), ALL - 15) << "the broken listing goes on";
     editZones("for n in range(101, 141): sam.delete(profile_dn('User', 'user%04d' % n))");
+}
+
+TEST_F(Listings, EndWithAnErrorWhileAZoneIsMissing) {
+    startAgent("web");
+    const auto protectTopZone = [](const std::string& denial) {
+        applyLdif("dn: " + sampleZoneDN("global") +
+                  "\nchangetype: modify\nreplace: nTSecurityDescriptor\nnTSecurityDescriptor: D:" +
+                  denial + "(A;;GA;;;SY)(A;;GR;;;AU)");
+        emptyCache();
+        clearZoneHierarchy();
+        loadZoneHierarchy();
+    };
+    protectTopZone("(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")");
+    EXPECT_THROW(listMap("group"), LDAPException);
+    EXPECT_THROW(SessionData().nextItem(DSObjectType_Project), LDAPException);
+    protectTopZone("");
+    EXPECT_EQ(listMap("group").size(), 4u);
+}
+
+class ListingsOfAccounts : public ListingsInZone {
+protected:
+    // Calls `fault` before each search for the zone's users but the first.
+    static void afterFirstPage(const std::function<void()>& fault) {
+        const std::string all =
+            getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->getEnumerationFilter(USERS);
+        const auto pages = std::make_shared<std::atomic<int>>(0);
+        searchHook.fill([=](std::string_view filter, Texts&) {
+            if (containsNoCase(filter, all) && ++*pages > 1) fault();
+        });
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, ListingsOfAccounts, testing::Values("auto", "sfu"));
+
+TEST_P(ListingsOfAccounts, EndWithAnErrorWhenAPageIsMissing) {
+    const bool isAuto = GetParam() == std::string("auto");
+    configure(isAuto ? "quorad.paged.search.max: 50\n" : "quorad.paged.search.max: 1\n");
+    startAgent(GetParam());
+    afterFirstPage([] { throw LDAPException("refused", LDAP_ADMINLIMIT_EXCEEDED); });
+    EXPECT_THROW(listMap("passwd"), LDAPException);
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+
+    emptyCache();
+    std::once_flag once;
+    afterFirstPage([&] { std::call_once(once, [&] { stopController("DC1"); }); });
+    EXPECT_THROW(listMap("passwd"), ZORVException);
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+
+    searchHook.fill({});
+    goOnline();
+    const Texts all = listMap("passwd");
+    EXPECT_THAT(all, testing::IsSupersetOf(lookUpEach("passwd", USER_NAMES)));
+    EXPECT_THAT(namesOf(all), testing::IsSupersetOf({"ann", "bob"}));
 }
 
 }  // namespace
