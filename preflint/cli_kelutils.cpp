@@ -217,7 +217,7 @@ void selectSecurityDescriptorFlags(ADBinding& binding, bool withOwner) {
 }
 
 void clearUserCCache(const std::string& user, const std::string& cacheName) {
-    clearCCache(KerberosContext(), user, cacheName);
+    clearCCache(KerberosContext(), user, cacheName, getuid());
 }
 
 bool ValidateServer(Logger& callersLogger, const std::string& server,

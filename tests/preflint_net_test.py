@@ -179,7 +179,9 @@ class Net(unittest.TestCase):
         try:
             code, tests = run([GOOD, GOOD2])
         finally:
-            subprocess.run(["pkill", "-x", "sshd"])
+            # The next test needs the port.
+            subprocess.run("pkill -x sshd; while pgrep -x sshd -r D,R,S; do sleep 0.1; done",
+                           shell=True, stdout=subprocess.DEVNULL, timeout=60)
         self.assertEqual(code, 0)
         self.assertEqual([test[:2] for test in tests[-2:]], [("WHATSSH", "Pass"), ("SSH", "Note")])
         self.assertRegex(tests[-1][2][0], r"^You are running OpenSSH_[0-9].*\.$")

@@ -1,7 +1,5 @@
 #include "base/kerberos/ccache_cleanup.h"
 
-#include <unistd.h>
-
 #include <atomic>
 #include <map>
 #include <set>
@@ -154,7 +152,8 @@ void Pass::clean(const Krb5CCacheOps& ops) {
 
 }  // namespace
 
-void clearCCache(krb5_context context, const std::string& userName, const std::string& cacheName) {
+void clearCCache(krb5_context context, const std::string& userName, const std::string& cacheName,
+                 std::optional<uid_t> owner) {
     if (cacheName.empty()) return;
     const char* reason = nullptr;
     if (IsInExclusionList(userName))
@@ -167,11 +166,8 @@ void clearCCache(krb5_context context, const std::string& userName, const std::s
         return;
     }
     const Krb5CCacheOps& ops = getOps(cacheName);
-    const bool isShared = !Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true);
-    // A cache in memory is this process's own, and a tool's user may have no Unix identity.
-    const bool isOurs = &ops == &getOps(CCacheType::memory);
-    const uid_t uid = isOurs ? geteuid() : uidOf(userName);
-    if (isShared && !isOurs && IsActiveUsername(uid)) {
+    const uid_t uid = owner ? *owner : uidOf(userName);
+    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true) && IsActiveUsername(uid)) {
         LOG(logger, DEBUG, "Preserve credentials cache %s for active user %s", cacheName.c_str(),
             userName.c_str());
         return;
