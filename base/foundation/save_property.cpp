@@ -42,6 +42,14 @@ void appendCommentedOut(std::string& result, std::string_view lines) {
     }
 }
 
+// Makes sure that what is appended to `text` begins a line of its own. A backslash at the end of
+// the file would make it part of the last value.
+void endLogicalLine(std::string& text) {
+    if (text.empty()) return;
+    if (!text.ends_with('\n')) text += '\n';
+    if (isEscaped(std::string_view(text).substr(0, text.size() - 1))) text += '\n';
+}
+
 // `lines` has the new line of each changed key; an empty one for a key that is gone.
 std::string applyChanges(std::string_view text, const PropertyMap& lines) {
     std::string result;
@@ -62,7 +70,7 @@ std::string applyChanges(std::string_view text, const PropertyMap& lines) {
     }
     for (const auto& [key, line] : lines) {
         if (line.empty() || written.contains(key)) continue;
-        if (!result.empty() && !result.ends_with('\n')) result += '\n';
+        endLogicalLine(result);
         result.append(line).append("\n");
     }
     return result;

@@ -125,5 +125,16 @@ TEST_F(SavePropertyTest, LeavesTheFileWhenItCannotSave) {
     EXPECT_FALSE(std::filesystem::exists(lock));
 }
 
+TEST_F(SavePropertyTest, AppendsNothingToALastLineThatEndsWithABackslash) {
+    for (const char* text : {"users: ann \\\n  bob \\\n", "users: ann bob \\"}) {
+        start(text);
+        properties.setProperty("added", "1");
+        Properties again;
+        again.loadText(saved());
+        EXPECT_EQ(again.getProperty("added"), "1") << text;
+        EXPECT_EQ(again.getProperty("users"), "ann bob") << text;
+    }
+}
+
 }  // namespace
 }  // namespace zorv
