@@ -62,6 +62,10 @@ void renameFile(const std::string& from, const std::string& to) {
     RestoreFileSELinuxLabel(to);
 }
 
+mode_t modeOfCopy(mode_t mode, uid_t owner) {
+    return mode & (owner == geteuid() ? ALLPERMS : ACCESSPERMS);
+}
+
 void copyFile(const std::string& from, const std::string& to) {
     const Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
@@ -71,8 +75,7 @@ void copyFile(const std::string& from, const std::string& to) {
             "Failed to get real path for file:'" + from + "'\n: " + safeStrerror(error), error);
     }
     if (!S_ISREG(status.st_mode)) throw IOException(from + " is not a regular file", EINVAL);
-    // The copy belongs to the caller, so it must not inherit the set-id bits of somebody's file.
-    const mode_t mode = status.st_mode & (status.st_uid == geteuid() ? ALLPERMS : ACCESSPERMS);
+    const mode_t mode = modeOfCopy(status.st_mode, status.st_uid);
     const bool isNew = access(to.c_str(), F_OK) != 0;
     if (const int error = replaceFile(to, contentOf(source, from), {.mode = mode}))
         throwSystemError("Cannot write " + to, error);

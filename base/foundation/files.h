@@ -25,6 +25,9 @@ void writeFile(const std::string& path, std::string_view content,
 // Renames, and sets the SELinux label for the new place. Throws SystemException.
 void renameFile(const std::string& from, const std::string& to);
 
+// The mode for a copy of a file that has this mode and owner. The copy belongs to the caller, so it
+// keeps the set-id and sticky bits only when the original is the caller's too.
+mode_t modeOfCopy(mode_t mode, uid_t owner);
 // Makes `to` a copy of the regular file `from`, with its mode, in one step. A link at `to` is
 // replaced, never written through. Throws IOException when there is no such source, and
 // SystemException when the copy fails; `to` is then as it was.

@@ -25,7 +25,8 @@ secure_ofstream::secure_ofstream(const std::string& path, mode_t mode, WriteMode
 
 void secureCopyFile(const std::string& source, const std::string& destination) {
     const std::string content = readSecureFile(source);
-    const mode_t mode = FileReplacement::attributesOf(source, {}).mode;
+    const auto original = FileReplacement::attributesOf(source, {});
+    const mode_t mode = modeOfCopy(original.mode, original.owner);
     if (const int error = replaceFile(destination, content, {.mode = mode}))
         throwSystemError("Cannot write " + destination, error);
 }

@@ -1,6 +1,7 @@
 #include "base/system/secure_stream.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -39,6 +40,14 @@ TEST(SecureStream, CopiesInPlaceOfALink) {
 
     fs::permissions("/srv/source", fs::perms(0666));
     EXPECT_THROW(secureCopyFile("/srv/source", "/srv/target"), FileSecurityException);
+}
+
+TEST(SecureStream, GivesACopyNoSetIdBitsOfAnotherOwner) {
+    std::ofstream("/srv/of-daemon") << "content";
+    if (chown("/srv/of-daemon", 1, 1) != 0) GTEST_SKIP() << "this host has only one user";
+    fs::permissions("/srv/of-daemon", fs::perms(06755));
+    secureCopyFile("/srv/of-daemon", "/srv/of-root");
+    EXPECT_EQ(fs::status("/srv/of-root").permissions(), fs::perms(0755));
 }
 
 }  // namespace
