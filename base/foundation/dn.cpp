@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/hex.h"
+#include "base/foundation/property_syntax.h"
 #include "base/foundation/text.h"
 #include "safe/text.h"
 
@@ -135,8 +137,8 @@ std::string canonicalFromDN(std::string_view dn) {
 bool isDN(std::string_view text) { return containsNoCase(text, "DC="); }
 
 bool isFakeObjDN(std::string_view dn) {
-    return dn.find("CN=Foreign User,CN=One Way Trust") != std::string_view::npos ||
-           dn.find("CN=AutoPrivateGroup,") != std::string_view::npos;
+    return dn.find(PN::FOREIGN_USER_DN) != std::string_view::npos ||
+           dn.find(PN::AUTO_PRIVATE_GROUP_DN) != std::string_view::npos;
 }
 
 std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn) {
@@ -201,9 +203,7 @@ std::string escapeLDAPFilter(std::string_view value) {
 }
 
 bool isEscaped(std::string_view text, size_t position) {
-    size_t backslashes = 0;
-    while (backslashes < position && text[position - backslashes - 1] == '\\') ++backslashes;
-    return backslashes % 2 == 1;
+    return zorv::isEscaped(text.substr(0, position));
 }
 
 }  // namespace zorv::DN

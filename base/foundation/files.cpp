@@ -91,17 +91,24 @@ void CopyFiles(const std::string& from, const std::string& to, const std::string
     }
     const std::unique_ptr<regex_t, decltype(&regfree)> release(&compiled, regfree);
 
-    std::error_code error, ignored;
-    for (std::filesystem::directory_iterator entry(from, error), end; entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        if (entry->is_regular_file(ignored) &&
+    for (const std::string& name : namesInDirectory(from)) {
+        std::error_code ignored;
+        if (std::filesystem::is_regular_file(from + "/" + name, ignored) &&
             regexec(&compiled, name.c_str(), 0, nullptr, REG_NOTBOL | REG_NOTEOL) == 0)
-            copyFile(entry->path(), to + "/" + name);
+            copyFile(from + "/" + name, to + "/" + name);
     }
+}
+
+std::vector<std::string> namesInDirectory(const std::string& directory) {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end;
+         entry.increment(error))
+        names.push_back(entry->path().filename());
     if (error)
-        throw NotFoundException("Cannot open directory " + from + ": " + error.message(),
+        throw NotFoundException("Cannot open directory " + directory + ": " + error.message(),
                                 error.value());
+    return names;
 }
 
 std::optional<uint64_t> GetFreeSpaceSize(const std::string& path) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace zorv {
 
@@ -36,6 +37,10 @@ void copyFile(const std::string& from, const std::string& to);
 // extended regular expression in which "^" and "$" never match. Throws BadDataException for a bad
 // pattern, NotFoundException when `from` can't be listed, and what `copyFile` throws.
 void CopyFiles(const std::string& from, const std::string& to, const std::string& pattern);
+
+// The names of the entries of a directory, without "." and "..", in no particular order. Throws
+// NotFoundException when the directory can't be listed.
+std::vector<std::string> namesInDirectory(const std::string& directory);
 
 // The free KiB of the file system that holds `path`, with those reserved for root. Nothing, and a
 // warning in the log, when the system doesn't tell.

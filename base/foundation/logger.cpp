@@ -14,6 +14,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/hex.h"
 #include "base/foundation/log_writer.h"
+#include "base/foundation/text.h"
 
 namespace zorv {
 
@@ -301,9 +302,7 @@ Logger& getDiagLogger(const Logger& logger) { return getLogger(withoutDiag(logge
 int levelFromName(std::string_view name) {
     if (name.empty()) return Logger::INFO;
     for (int level = Logger::TRACE; level <= Logger::DISABLED; ++level)
-        if (name.size() == strlen(LEVELS[level].name) &&
-            strncasecmp(name.data(), LEVELS[level].name, name.size()) == 0)
-            return level;
+        if (equalNoCase(name, LEVELS[level].name)) return level;
     return -1;
 }
 

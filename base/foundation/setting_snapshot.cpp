@@ -1,6 +1,5 @@
 #include "base/foundation/setting_snapshot.h"
 
-#include <filesystem>
 #include <vector>
 
 #include "base/foundation/exception.h"
@@ -18,16 +17,10 @@ using Filter = bool (*)(std::string_view fileName);
 
 // Without those that are just being written.
 std::vector<std::string> listFiles(const std::string& directory, Filter isWanted) {
-    std::vector<std::string> names;
-    std::error_code error;
-    std::filesystem::directory_iterator entry(directory, error);
-    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        if (isWanted(name) && !containsNoCase(name, SETTING_TEMPORARY_MARK)) names.push_back(name);
-    }
-    if (error)
-        throw NotFoundException("Cannot open directory " + directory + ": " + error.message(),
-                                error.value());
+    std::vector<std::string> names = namesInDirectory(directory);
+    std::erase_if(names, [&](const std::string& name) {
+        return !isWanted(name) || containsNoCase(name, SETTING_TEMPORARY_MARK);
+    });
     return names;
 }
 

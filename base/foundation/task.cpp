@@ -3,6 +3,7 @@
 #include <mutex>
 #include <random>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/properties.h"
 
 namespace zorv {
@@ -12,7 +13,7 @@ std::chrono::seconds RandomDelayQueueAble::computeRandomDelay() {
     static int64_t drawnFor = 0;
     static int64_t delay = 0;
 
-    const int64_t interval = Props().getTime("queueable.random.delay.interval", 'm', 0);
+    const int64_t interval = Props().getTime(PN::QUEUEABLE_RANDOM_DELAY_INTERVAL, 'm', 0);
     if (interval <= 0) return {};
     const std::lock_guard hold(mutex);
     if (interval != drawnFor) {

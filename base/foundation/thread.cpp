@@ -6,6 +6,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/mutex.h"
@@ -25,7 +26,7 @@ void check(int error) {
     if (error != 0) throwSystemError("OS call failed", error);
 }
 
-bool wantsRealTime() { return Props().getBool("quorad.clients.threads.priority", false); }
+bool wantsRealTime() { return Props().getBool(PN::QUORAD_CLIENTS_THREADS_PRIORITY, false); }
 
 class Attributes final {
 public:
@@ -71,7 +72,7 @@ void Thread::start(std::string name, std::function<void()> function) {
     m_function = std::move(function);
     const bool realTime = wantsRealTime();
     Attributes attributes;
-    attributes.setStackSize(Props().getInt("quorad.clients.threads.stacksize", 0));
+    attributes.setStackSize(Props().getInt(PN::QUORAD_CLIENTS_THREADS_STACKSIZE, 0));
     attributes.setRealTime(realTime);
     int error = pthread_create(&m_thread, attributes.get(), main, this);
     if (error == EPERM && realTime) {

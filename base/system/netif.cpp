@@ -8,6 +8,7 @@
 #include <memory>
 #include <source_location>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -34,9 +35,9 @@ constexpr int BUFFER_SIZE = 8192;
 }  // namespace
 
 BSDSockets::BSDSockets()
-    : m_connectTimeout(Props().getTimeout("quorad.ldap.socket.timeout", 5)),
-      m_sendTimeout(Props().getTimeout("ldap.send.timeout", 30)),
-      m_recvTimeout(Props().getTimeout("ldap.recv.timeout", 30)) {}
+    : m_connectTimeout(Props().getTimeout(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 5)),
+      m_sendTimeout(Props().getTimeout(PN::LDAP_SEND_TIMEOUT, 30)),
+      m_recvTimeout(Props().getTimeout(PN::LDAP_RECV_TIMEOUT, 30)) {}
 
 const NetAddr& BSDSockets::resolveName(const std::string& host) {
     addrinfo wanted{};

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <chrono>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
 #include "base/system/connectutil.h"
@@ -56,7 +57,7 @@ std::string withCode(const char* text, int error) {
 }  // namespace
 
 int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline deadline) {
-    const std::chrono::seconds timeout = Props().getTimeout("quorad.tcp.connect.timeout", 10);
+    const std::chrono::seconds timeout = Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10);
     const auto failed = [&](const char* text, ssize_t result) {
         error = withCode(text, errno);
         return result == IO_TIMED_OUT ? ETIME : 1;
@@ -83,7 +84,7 @@ int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline dea
 }
 
 void putSmbDialects(NetBuf& request) {
-    const bool withSmb2 = Props().getBool("smb.negotiate.smb2", true);
+    const bool withSmb2 = Props().getBool(PN::SMB_NEGOTIATE_SMB2, true);
     std::string dialects;
     for (const Dialect& dialect : DIALECTS)
         if (withSmb2 || !dialect.isSmb2) dialects.append("\x02").append(dialect.name) += '\0';
