@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace zorv {
 
@@ -46,6 +47,11 @@ inline void writeUint32LE(void* to, uint32_t value) {
 inline void writeUint32BE(void* to, uint32_t value) {
     writeUint16BE(to, static_cast<uint16_t>(value >> 16));
     writeUint16BE(static_cast<uint8_t*>(to) + 2, static_cast<uint16_t>(value));
+}
+
+// Whether every byte is zero; true when there are no bytes.
+inline bool isAllZero(std::string_view bytes) {
+    return bytes.find_first_not_of('\0') == bytes.npos;
 }
 
 }  // namespace zorv

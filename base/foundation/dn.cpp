@@ -75,6 +75,10 @@ struct Component {
     bool isDomain() const { return equalNoCase(type, "DC"); }
 };
 
+bool isExtended(std::string_view dn) {
+    return dn.starts_with('<') && dn.find(';') != std::string_view::npos;
+}
+
 std::string_view withoutExtension(std::string_view dn) {
     const size_t end = dn.rfind(">;");
     return end == std::string_view::npos ? dn : dn.substr(end + 2);
@@ -142,11 +146,17 @@ bool isFakeObjDN(std::string_view dn) {
 }
 
 std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn) {
-    if (dn.starts_with('<') && dn.find(';') != std::string_view::npos) return std::string(dn);
+    if (isExtended(dn)) return std::string(dn);
     return guid.toDN() + ";" + (sid.empty() ? "" : sid.toDN() + ";") + std::string(dn);
 }
 
 std::string dnFromExtendedDN(std::string_view text) { return std::string(withoutExtension(text)); }
+
+std::string guidFromDN(std::string_view text) {
+    constexpr std::string_view PREFIX = "<GUID=";
+    if (!isExtended(text) || !text.starts_with(PREFIX)) return {};
+    return std::string(text.substr(PREFIX.size(), 2 * Guid::SIZE));
+}
 
 std::string cnFromDn(std::string_view dn) {
     const std::string_view component = dn.substr(0, endOfComponent(dn));

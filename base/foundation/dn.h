@@ -29,6 +29,8 @@ bool isFakeObjDN(std::string_view dn);
 // A DN that is already extended stays as it is.
 std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn);
 std::string dnFromExtendedDN(std::string_view text);
+// The 32 digits behind "<GUID=" of an extended DN; empty for any other text.
+std::string guidFromDN(std::string_view text);
 
 // The value of the first component ("John"), still with its escapes.
 std::string cnFromDn(std::string_view dn);

@@ -58,6 +58,9 @@ TEST(DN, WritesAndReadsExtendedNames) {
     EXPECT_EQ(DN::extendedDN(Guid(), SID(), extended), extended);
     EXPECT_EQ(DN::dnFromExtendedDN(extended), plain);
     EXPECT_EQ(DN::dnFromExtendedDN(plain), plain);
+    EXPECT_EQ(DN::guidFromDN(extended), guid.toString());
+    EXPECT_EQ(DN::guidFromDN(plain), "");
+    EXPECT_EQ(DN::guidFromDN("<SID=010100000000000512000000>;" + plain), "");
 }
 
 TEST(DN, Escapes) {

@@ -14,6 +14,7 @@
 #include "base/foundation/hex.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/selinux.h"
+#include "base/foundation/text.h"
 #include "safe/descriptor.h"
 #include "safe/read_file.h"
 #include "safe/replace_file.h"
@@ -29,6 +30,12 @@ std::string contentOf(const Descriptor& file, const std::string& path) {
     std::string content;
     if (const int error = readAll(file, &content)) throwSystemError("Cannot read " + path, error);
     return content;
+}
+
+struct stat statusOf(const std::string& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) throwSystemError("Cannot stat " + path);
+    return status;
 }
 
 }  // namespace
@@ -109,6 +116,20 @@ std::vector<std::string> namesInDirectory(const std::string& directory) {
         throw NotFoundException("Cannot open directory " + directory + ": " + error.message(),
                                 error.value());
     return names;
+}
+
+mode_t getFileMode(const std::string& path) { return statusOf(path).st_mode & ACCESSPERMS; }
+
+uint64_t getFileSize(const std::string& path) { return statusOf(path).st_size; }
+
+std::string baseName(std::string_view path) {
+    if (path.empty()) return ".";
+    const std::vector<std::string> components = tokenize(path, "/");
+    return components.empty() ? "/" : components.back();
+}
+
+std::string addTrailingSlash(std::string_view directory) {
+    return std::string(directory) + (directory.empty() || directory.ends_with('/') ? "" : "/");
 }
 
 std::optional<uint64_t> GetFreeSpaceSize(const std::string& path) {

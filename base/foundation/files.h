@@ -42,6 +42,16 @@ void CopyFiles(const std::string& from, const std::string& to, const std::string
 // NotFoundException when the directory can't be listed.
 std::vector<std::string> namesInDirectory(const std::string& directory);
 
+// The permission bits (at most 0777) and the size of a file. Both follow links, and throw
+// SystemException when there is no such file.
+mode_t getFileMode(const std::string& path);
+uint64_t getFileSize(const std::string& path);
+
+// The last component of a path: "lib" for "/usr/lib/", "/" for the root, "." for the empty path.
+std::string baseName(std::string_view path);
+// The directory with a slash at its end. The empty text stays empty.
+std::string addTrailingSlash(std::string_view directory);
+
 // The free KiB of the file system that holds `path`, with those reserved for root. Nothing, and a
 // warning in the log, when the system doesn't tell.
 std::optional<uint64_t> GetFreeSpaceSize(const std::string& path);

@@ -115,3 +115,27 @@ TEST(FileNames, AreEscaped) {
     for (const char* bad : {"a%", "a%2", "%zz"})
         EXPECT_THROW(unescapeFileName(bad), BadDataException) << bad;
 }
+
+TEST_F(Files, TellModeAndSizeBehindALink) {
+    writeFile(path, "four", 02640);
+    fs::create_symlink(path, folder + "link");
+    EXPECT_EQ(getFileMode(folder + "link"), 0640u);
+    EXPECT_EQ(getFileSize(folder + "link"), 4u);
+    EXPECT_THROW(getFileSize(folder + "missing"), SystemException);
+}
+
+TEST(FileNames, AreTakenApartAtSlashes) {
+    const struct {
+        std::string_view path, last, asDirectory;
+    } cases[] = {
+        {"", ".", ""},
+        {"//", "/", "//"},
+        {"a", "a", "a/"},
+        {"a/b", "b", "a/b/"},
+        {"/usr/lib/", "lib", "/usr/lib/"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(baseName(c.path), c.last) << c.path;
+        EXPECT_EQ(addTrailingSlash(c.path), c.asDirectory) << c.path;
+    }
+}

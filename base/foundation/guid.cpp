@@ -68,6 +68,17 @@ bool Guid::isValidGuidStringFormat(std::string_view text) {
     return true;
 }
 
+std::string Guid::swapBytesMSGuid(std::string_view text) {
+    // Where the digits of the first eight bytes stand in the hyphenated form.
+    constexpr size_t POSITIONS[] = {0, 2, 4, 6, 9, 11, 14, 16};
+    if (text.size() < POSITIONS[std::size(POSITIONS) - 1] + 2)
+        throw BadDataException(std::string(text) + " is too short for a GUID", 0);
+    std::string swapped(text);
+    for (size_t i = 0; i < std::size(POSITIONS); ++i)
+        swapped.replace(POSITIONS[i], 2, text.substr(POSITIONS[HYPHENATED_ORDER[i]], 2));
+    return swapped;
+}
+
 std::string Guid::toString() const { return toHex(bytes()); }
 
 std::string Guid::toRealMSString() const {

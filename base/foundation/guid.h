@@ -35,6 +35,11 @@ public:
     // Whether the text is 32 digits of either case in groups of 8-4-4-4-12.
     static bool isValidGuidStringFormat(std::string_view text);
 
+    // Reverses the bytes within each of the first three groups of a hyphenated GUID, which turns
+    // the Microsoft form into that of RFC 4122 and back. Throws BadDataException when the text is
+    // shorter than these groups.
+    static std::string swapBytesMSGuid(std::string_view text);
+
     // 32 lower-case digits.
     std::string toString() const;
     // "33221100-5544-7766-8899-aabbccddeeff" for the bytes 00 11 22 ... ff.

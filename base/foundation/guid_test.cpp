@@ -18,6 +18,8 @@ TEST(Guid, ReadsAndWritesItsForms) {
     const Guid guid = Guid::fromRawString(hexToBytes(DIGITS) + "more");
     EXPECT_EQ(guid.toString(), DIGITS);
     EXPECT_EQ(guid.toRealMSString(), HYPHENATED);
+    EXPECT_EQ(Guid::swapBytesMSGuid(HYPHENATED), "00112233-4455-6677-8899-aabbccddeeff");
+    EXPECT_THROW(Guid::swapBytesMSGuid("33221100-5544-776"), BadDataException);
     EXPECT_EQ(guid.toDN(), "<GUID=" + DIGITS + ">");
 
     EXPECT_EQ(Guid::fromString("33221100-5544-7766-8899-AABBCCDDEEFF"), guid);

@@ -4,6 +4,9 @@
 
 #include <sstream>
 
+#include "base/foundation/bytes.h"
+#include "base/foundation/murmur_hash.h"
+
 using namespace zorv;
 
 TEST(Hex, WritesBytes) {
@@ -38,4 +41,21 @@ TEST(Hex, Dumps) {
               "\t 00000010   0a                                                . \n");
     EXPECT_EQ(toHexText("0123456789abcdef\n\x1f"),
               "30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66 0A\n1F ");
+}
+
+// The published check of the algorithm: the hash of the hashes of 256 ever longer keys.
+TEST(MurmurHash, GivesThePublishedValues) {
+    EXPECT_EQ(murhash()("abc"), 0xfbb7b030);
+    std::string key, hashes(4 * 256, '\0');
+    for (uint32_t i = 0; i < 256; ++i) {
+        writeUint32LE(&hashes[4 * i], murmurHash2(key, 256 - i));
+        key += static_cast<char>(i);
+    }
+    EXPECT_EQ(murmurHash2(hashes, 0), 0x27864c1eu);
+}
+
+TEST(Bytes, AreAllZeroOrNot) {
+    EXPECT_TRUE(isAllZero(""));
+    EXPECT_TRUE(isAllZero({"\0\0", 2}));
+    EXPECT_FALSE(isAllZero({"\0\1", 2}));
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/foundation/bytes.h"
 #include "base/foundation/exception.h"
 
 namespace zorv {
@@ -20,7 +21,7 @@ public:
 
     std::string_view encoded() const { return m_encoded; }
     // Whether the identifier is empty or consists of zero bytes.
-    bool isNull() const { return m_encoded.find_first_not_of('\0') == std::string::npos; }
+    bool isNull() const { return isAllZero(m_encoded); }
 
     friend bool operator==(const Oid&, const Oid&) = default;
 

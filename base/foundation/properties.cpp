@@ -27,6 +27,8 @@ namespace {
 constexpr const char* CONFIGURATION_FILE = "/etc/velmorix/velmorix.conf";
 constexpr std::string_view FILE_REFERENCE = "file:";
 
+std::atomic<bool> dumpDebug{false};
+
 struct TimeUnit {
     char letter;
     int64_t seconds;
@@ -434,9 +436,11 @@ void Properties::readEntries(std::string_view text, References references, bool 
         ++m_version;
     }
     if (replace) ReconfigureLevels(getMap("log"));
-    if (logger.isLevelEnabled(Logger::TRACE))
-        for (const auto& [key, value] : getMap(""))
-            LOG(logger, TRACE, "property: %s=%s", key.c_str(), value.c_str());
+    const Logger::LogLevel level = dumpDebug ? Logger::DEBUG : Logger::TRACE;
+    if (!logger.isLevelEnabled(level)) return;
+    for (const auto& [key, value] : getMap(""))
+        logger.logger().log(level, __FILE__, __LINE__, __func__, "property: %s=%s", key.c_str(),
+                            value.c_str());
 }
 
 void Properties::store(std::ostream& stream, std::string_view header) const {
@@ -445,6 +449,8 @@ void Properties::store(std::ostream& stream, std::string_view header) const {
 }
 
 void Properties::dump() const { store(std::cerr, "Properties dump"); }
+
+void Properties::setDumpDebug(bool atDebug) { dumpDebug = atDebug; }
 
 Properties& Props(bool reload) {
     static Properties& properties = *new Properties;

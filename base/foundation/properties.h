@@ -84,6 +84,8 @@ public:
     void store(std::ostream& stream, std::string_view header = {}) const;
     // The same to standard error.
     void dump() const;
+    // Makes every later load in this process list the entries in the log at DEBUG instead of TRACE.
+    static void setDumpDebug(bool atDebug);
 
 private:
     struct Value {

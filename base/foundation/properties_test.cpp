@@ -11,6 +11,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/setting.h"
+#include "base/foundation/test_log.h"
 
 namespace zorv {
 namespace {
@@ -168,6 +169,16 @@ TEST(Props, KeepsTheOldConfigurationWhenAReloadFails) {
     EXPECT_FALSE(Props().reload());
     EXPECT_EQ(Props().getInt("a", 0), 3);
     std::filesystem::remove(CONFIGURATION);
+}
+
+TEST(PropertiesInTheLog, AreListedAtDebugOnlyWhenAskedFor) {
+    const CapturedLog log("DEBUG");
+    Properties().loadText("first: 1");
+    Properties::setDumpDebug(true);
+    Properties().loadText("second: 2");
+    Properties::setDumpDebug(false);
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("first")));
+    EXPECT_THAT(log.text(), testing::HasSubstr("property: second=2"));
 }
 
 }  // namespace

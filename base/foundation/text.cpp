@@ -78,6 +78,13 @@ std::u16string upperWide(std::u16string_view text) {
     return result;
 }
 
+std::u16string lowerWide(std::u16string_view text) {
+    std::u16string result(text);
+    for (char16_t& unit : result)
+        if (unit >= u'A' && unit <= u'Z') unit += u'a' - u'A';
+    return result;
+}
+
 std::string trim(std::string_view text) {
     const size_t first = text.find_first_not_of(BLANKS);
     if (first == std::string_view::npos) return {};

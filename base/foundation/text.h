@@ -25,6 +25,7 @@ enum class Case { exact, ignored };
 std::string upper(std::string_view text);
 std::string lower(std::string_view text);
 std::u16string upperWide(std::u16string_view text);
+std::u16string lowerWide(std::u16string_view text);
 
 // Without blanks, tabs, line ends, vertical tabs and form feeds at both ends.
 std::string trim(std::string_view text);

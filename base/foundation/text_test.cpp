@@ -19,6 +19,7 @@ TEST(Text, MapsAsciiLettersOnly) {
     EXPECT_EQ(upper("aZ9é"), "AZ9é");
     EXPECT_EQ(lower("aZ9É"), "az9É");
     EXPECT_EQ(upperWide(u"aZ9é"), u"AZ9é");
+    EXPECT_EQ(lowerWide(u"aZ9É"), u"az9É");
 }
 
 TEST(Text, Trims) {

@@ -190,7 +190,7 @@ OSRevision enterpriseLinux(const char* name, const std::string& line, const char
     if (const std::string update = groupOf(line, "Update" BLANK NUMBER); !update.empty())
         found.minor = update;
     const std::string product = groupOf(line, "Enterprise Linux" BLANK "(.+)" BLANK "release");
-    if (atoi(found.major.c_str()) <= 4 || contains(product, "Server")) {
+    if (found.majorNumber() <= 4 || contains(product, "Server")) {
         found.edition = "server";
     } else {
         found.edition = contains(product, "Client") ? "desktop" : "unknown";
@@ -264,8 +264,8 @@ std::optional<OSRevision> unitedLinuxRelease() {
 // The release that a version between two releases belongs to: they come in April and October, and
 // once came in June.
 void normalizeUbuntu(OSRevision& found) {
-    int year = atoi(found.major.c_str());
-    const int month = atoi(found.minor.c_str());
+    int year = found.majorNumber();
+    const int month = found.minorNumber();
     if (year == 6 && month <= 6) {
         found.minor = "06";
     } else if (year == 6 || month > 10) {
@@ -296,8 +296,7 @@ std::optional<OSRevision> debianVersion() {
     const auto text = contentOf(PATH);
     if (!text) return std::nullopt;
     OSRevision found = revisionOf("Debian", firstLine(*text), TWO_NUMBERS, PATH);
-    if (found.name != "unknown" && atoi(found.major.c_str()) <= 4)
-        found.major = found.minor = "unknown";
+    if (found.name != "unknown" && found.majorNumber() <= 4) found.major = found.minor = "unknown";
     return found;
 }
 
@@ -321,7 +320,7 @@ constexpr struct {
 };
 
 void reportUnsupported(const OSRevision& found) {
-    const int number = 100 * atoi(found.major.c_str()) + atoi(found.minor.c_str());
+    const int number = 100 * found.majorNumber() + found.minorNumber();
     for (const auto& release : UNSUPPORTED)
         if (found.name == release.name && number >= release.first && number <= release.last)
             LOG(logger, DEBUG, "%s version %s detected, does not support", release.name,
@@ -357,6 +356,10 @@ OSRevision DetectOSRevHpux(const utsname& kernel) {
 std::string OSRevision::version() const {
     return name == "unknown" ? "unknown" : major + "." + minor;
 }
+
+int OSRevision::majorNumber() const { return atoi(major.c_str()); }
+
+int OSRevision::minorNumber() const { return atoi(minor.c_str()); }
 
 OSRevision DetectOSRev(const utsname& kernel) {
     const std::string family = kernel.sysname;

@@ -17,6 +17,9 @@ struct OSRevision {
 
     // As in "12.0"; "unknown" when the name is.
     std::string version() const;
+    // The numbers that `major` and `minor` begin with; 0 when they begin with none.
+    int majorNumber() const;
+    int minorNumber() const;
 };
 
 // Reads the host's release files, anew with each call.
