@@ -1,4 +1,4 @@
-// The clock of the product: everything that asks for the time, or sets it, does so here.
+// The clock through which all code reads and sets the time, so that tests can replace it.
 #pragma once
 
 #include <sys/time.h>
@@ -13,20 +13,20 @@ public:
 
     virtual ~Clock() = default;
 
-    // For intervals, deadlines and queues. Never goes back.
+    // The time for intervals, deadlines and queues. It never goes back.
     virtual Monotonic monotonic() const;
-    // To be stored or shown; the administrator or a time server may move it.
+    // The time of day, for storing and showing. The administrator or a time server may move it.
     virtual Wall wall() const;
 
-    // The system calls behind setting the time. Both return -1 with errno on failure.
+    // `settimeofday` and `ntp_adjtime`. Both return -1 with errno on failure.
     virtual int step(const timeval& time);
     virtual int adjust(timex& adjustment);
 };
 
 Clock& theClock();
 
-// Puts another clock in place and returns the one before; null brings back the system's.
-// For tests, before they start threads.
+// Installs another clock and returns the previous replacement; null restores the system's clock.
+// Only for tests, which must call it before they start threads.
 Clock* replaceClock(Clock* clock);
 
 inline Clock::Monotonic monotonicNow() { return theClock().monotonic(); }

@@ -1,5 +1,5 @@
-// The moment by which an operation must be over. It is made once, where the operation starts, and
-// handed down to every wait inside it.
+// The moment by which an operation must be over. Create it once, where the operation starts, and
+// pass it down to every wait inside.
 #pragma once
 
 #include <chrono>
@@ -8,19 +8,20 @@
 
 class Deadline final {
 public:
-    // A length of zero or less has passed at once; one beyond the clock's range never does.
+    // The deadline `length` from now. With zero or less it has passed at once; with a length beyond
+    // the clock's range it never passes.
     static Deadline after(std::chrono::nanoseconds length);
     static Deadline never() { return Deadline(Clock::Monotonic::max()); }
 
     bool isNever() const { return m_end == Clock::Monotonic::max(); }
     bool hasPassed() const { return !isNever() && monotonicNow() >= m_end; }
 
-    // What is left, never negative.
+    // The time that is left; never negative.
     std::chrono::nanoseconds remaining() const;
-    // What is left as `poll` takes it: rounded up to milliseconds, -1 for no limit.
+    // The time that is left as `poll` takes it: milliseconds, rounded up, or -1 for no limit.
     int pollTimeout() const;
 
-    // This deadline, or the one after `length` when that comes first.
+    // The earlier of this deadline and `length` from now.
     Deadline within(std::chrono::nanoseconds length) const;
 
     friend auto operator<=>(const Deadline&, const Deadline&) = default;

@@ -1,4 +1,4 @@
-// Owns a file descriptor and closes it. Negative when there is none.
+// Owns a file descriptor and closes it. Converts to a negative number when it holds no descriptor.
 #pragma once
 
 #include <unistd.h>
@@ -14,7 +14,7 @@ public:
         std::swap(m_number, other.m_number);
         return *this;
     }
-    // Leaves errno alone: the reason for leaving a function is often still in it.
+    // Preserves errno, which often still holds the reason why the function is returning.
     ~Descriptor() {
         const int error = errno;
         if (m_number >= 0) close(m_number);

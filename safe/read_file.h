@@ -5,6 +5,6 @@
 #include <cstdint>
 #include <string>
 
-// What is left of an open file. Returns 0 or an errno value; EFBIG when it holds more than `limit`
-// bytes, of which no more are read.
+// Reads from the descriptor to the end of the file, into `bytes`. Returns 0 or an errno value. It
+// stops with EFBIG when there are more than `limit` bytes.
 int readAll(int descriptor, std::string* bytes, size_t limit = SIZE_MAX);

@@ -18,7 +18,7 @@ std::string labelOf(const std::string& path) {
     return length > 0 ? std::string(label, length) : std::string();
 }
 
-// A wrong label is put right with restorecon; a value that was not written for its sake is lost.
+// A failure is ignored: restorecon can repair a wrong label, but a refused write loses the data.
 void setLabel(int descriptor, const std::string& label) {
     if (!label.empty()) (void)fsetxattr(descriptor, LABEL_ATTRIBUTE, label.data(), label.size(), 0);
 }
@@ -29,8 +29,8 @@ std::string folderOf(const std::string& path) {
     return slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// Makes a rename last. Where the folder can't be read, or its file system knows no such thing, the
-// system does so in its own time.
+// Syncs the directory of `path`, so that a rename survives a crash. Where the directory can't be
+// read or its file system can't sync it, the kernel writes it in its own time.
 int syncFolder(const std::string& path) {
     const int folder = open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder < 0) return errno == EACCES ? 0 : errno;

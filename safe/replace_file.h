@@ -1,5 +1,5 @@
-// Changing a file in one step: readers see the old content or the new one, and so does whoever
-// comes after a crash or a full disk.
+// Replaces a file atomically: readers see either the old or the new content, even after a crash or
+// with a full disk.
 #pragma once
 
 #include <sys/types.h>
@@ -11,30 +11,32 @@ class FileReplacement final {
 public:
     struct Attributes {
         mode_t mode = 0600;
-        // -1 keeps the caller's.
+        // With -1 the file belongs to the calling process's user, or group.
         uid_t owner = static_cast<uid_t>(-1);
         gid_t group = static_cast<gid_t>(-1);
-        // SELinux context; empty takes over that of the file that is replaced.
+        // The SELinux context. When it is empty, the file gets that of the file that it replaces.
         std::string label{};
     };
 
-    // The attributes that the file at `path` has now, links followed; `otherwise` when there is
-    // none.
+    // The current attributes of the file at `path`, following links; `otherwise` when there is no
+    // such file.
     static Attributes attributesOf(const std::string& path, const Attributes& otherwise);
 
     FileReplacement() = default;
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
-    // Removes what was not committed.
+    // Removes the temporary file unless it was committed.
     ~FileReplacement();
 
-    // Each step returns 0 or an errno value; after a failure the file at `path` is as it was,
-    // unless the disk failed in the last moment, while the rename was written. `open` makes an
-    // empty temporary file beside `path`, already with its attributes. Its name is `path`, `mark`,
-    // "." and six characters; the mark is for whoever cleans up after a crash.
+    // The steps are `open`, `write` and `commit`. Each returns 0 or an errno value. After a failure
+    // the file at `path` is unchanged, unless only the final sync of its directory failed.
+    //
+    // `open` creates an empty temporary file with the attributes. Its name is `path` + `mark` + "."
+    // + six random characters; the mark helps to find such files after a crash.
     int open(const std::string& path, const Attributes& attributes, std::string_view mark = {});
     int write(std::string_view bytes);
-    // Writes to the disk and renames. With `overwrite` false, EEXIST when `path` exists.
+    // Syncs the temporary file and renames it to `path`. Without `overwrite`, fails with EEXIST
+    // when `path` exists.
     int commit(bool overwrite = true);
 
     // The temporary file, for libraries that write by themselves. Valid after `open`.
@@ -49,9 +51,9 @@ private:
     int m_descriptor = -1;
 };
 
-// The three steps at once. Returns 0 or an errno value.
+// Replaces the file at `path` with `bytes` through a FileReplacement. Returns 0 or an errno value.
 int replaceFile(const std::string& path, std::string_view bytes,
                 const FileReplacement::Attributes& attributes);
 
-// Removes a file, also from the disk. One that isn't there is no error. Returns 0 or an errno value.
+// Removes a file and syncs its directory. A missing file is no error. Returns 0 or an errno value.
 int removeFile(const std::string& path);

@@ -8,7 +8,8 @@
 
 namespace {
 
-// The name leads to another file by now. It becomes SECURE_OPEN_FAILED when that goes on.
+// An internal result: the path names another file than the one just opened, so the open is tried
+// again. After MOST_TRIES it becomes SECURE_OPEN_FAILED.
 constexpr int REPLACED = -1;
 constexpr int MOST_TRIES = 50;
 
@@ -44,7 +45,7 @@ int checkOpened(const char* path, int descriptor, int relaxed) {
     if (fstatat(AT_FDCWD, path, &named, follow ? 0 : AT_SYMLINK_NOFOLLOW) != 0)
         return resultOf(errno);
     if (S_ISLNK(named.st_mode)) return SECURE_OPEN_SYMBOLIC_LINK;
-    // The link goes first, the name a moment later.
+    // During a rename the old file's link count drops to 0 a moment before its name changes.
     if (named.st_dev != opened.st_dev || named.st_ino != opened.st_ino || opened.st_nlink == 0)
         return REPLACED;
 

@@ -1,12 +1,13 @@
-// Opening files only when they are what the caller expects: regular, and not to be swapped or
-// edited by other users. All tests are made on the open descriptor.
+// Opens files only when they can be trusted. By default the file must be regular, no symbolic link,
+// without further hard links, owned by a system account and not world-writable. The checks are made
+// on the open descriptor, so the file can't be swapped in between.
 #pragma once
 
 #include <sys/types.h>
 
 #include <cstdio>
 
-// The system's own accounts: what they own is trusted like root's.
+// Whether `user` is a system account (ids 0 to 4), whose files are trusted like root's.
 constexpr bool isSafeSystemUid(uid_t user) { return user < 5; }
 
 // Why a file was refused. The numbers are stored and reported.
@@ -25,7 +26,7 @@ enum SecureOpenResult : int {
     SECURE_OPEN_FAILED = 11,
 };
 
-// What a caller accepts all the same.
+// Flags for the `relaxed` argument of `SecureOpen`; each turns one check off.
 enum SecureOpenRelax : int {
     ALLOW_SYMBOLIC_LINK = 1,
     ALLOW_HARD_LINKS = 2,
@@ -34,10 +35,12 @@ enum SecureOpenRelax : int {
     ALLOW_ANY = 15,
 };
 
+// What to do with an existing file: unlink it first, append to it, or fail.
 enum class WriteMode : int { replace = 0, append = 1, create = 2 };
 
-// All of these return -1 or null on failure. `result` is always written. Descriptors are
-// close-on-exec and, so that a FIFO can't hang the caller, non-blocking.
+// The "Secure" functions make all checks that `relaxed` doesn't turn off; the others only require a
+// regular file. All return -1 or null on failure, and always store a SecureOpenResult in `result`.
+// Descriptors are close-on-exec, and non-blocking so that a FIFO can't hang the caller.
 int SecureOpen(const char* path, int openFlags, mode_t mode, int relaxed, int* result);
 
 int SecureOpenForReading(const char* path, int* result);

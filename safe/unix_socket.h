@@ -5,6 +5,7 @@
 
 #include "safe/deadline.h"
 
-// A connected socket of the type (SOCK_STREAM, SOCK_DGRAM), or -1 with errno. A daemon whose queue
-// is full is waited for; EAGAIN when it still is at the deadline.
+// Connects to the Unix socket at `path`; `type` is SOCK_STREAM or SOCK_DGRAM. Returns the
+// descriptor, or -1 with errno. While the daemon's listen queue is full the call waits, and fails
+// with EAGAIN at the deadline.
 int connectToSocket(std::string_view path, int type, Deadline deadline);

@@ -5,12 +5,13 @@
 
 #include "safe/deadline.h"
 
-// Waits until one of `events` (POLLIN, POLLOUT) is there. Returns 1 then, 0 when the deadline
-// passed, -1 on failure with errno; errno is 0 when the other side hung up and nothing of what was
-// asked for can come any more. Signals don't end the wait.
+// Waits until the descriptor is ready for one of `events` (POLLIN, POLLOUT). Returns 1 when it is
+// ready, 0 when the deadline passed, and -1 with errno on failure. -1 with errno 0 means that the
+// peer hung up or the descriptor has an error. Signals don't end the wait.
 int waitFor(int descriptor, short events, Deadline deadline);
 
-// The same with a limit in seconds; a negative one is no limit.
+// Like `waitFor`, with a limit in seconds; a negative limit means no limit. `SendWait` waits for
+// POLLOUT and `RecvWait` for POLLIN.
 int IOWait(int descriptor, int seconds, short events);
 int SendWait(int descriptor, int seconds);
 int RecvWait(int descriptor, int seconds);

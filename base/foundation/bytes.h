@@ -1,5 +1,5 @@
-// Numbers as they stand in files and messages, byte by byte, at any address. The caller knows that
-// the bytes are there; readers of whole messages check their length first.
+// Reads and writes little-endian (LE) and big-endian (BE) numbers at any address, aligned or not.
+// Nothing here checks bounds: the caller must know that the bytes are there.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,9 @@
-// The names by which the code looks things up: configuration keys, directory attributes, the
+// Constants for the names that the code looks up: configuration keys, directory attributes, the
 // agent's own attributes and some fixed texts.
 //
-// An identifier is the text in upper case with "_" for whatever is no letter or digit; directory
-// names begin with AD_, the agent's own attributes with ZORV_ instead of their underscore.
+// A constant's identifier is its text in upper case, with "_" for every character that is no letter
+// or digit. Names from the directory's schema get the prefix AD_; in the agent's own attributes,
+// ZORV_ replaces the leading underscore.
 #pragma once
 
 namespace zorv::PN {
@@ -740,7 +741,7 @@ constexpr char BG_SECOND[] = "bg-SECOND";
 // The logger's own category.
 constexpr char LOG_CATEGORY[] = "log";
 
-// Where certificates lie unless the configuration says otherwise.
+// The default of `wardel.cert.dir`.
 constexpr char DEFAULT_CERT_DIR[] = "/var/velmora/net/certs";
 
 // Attributes, classes and object categories of the directory.
@@ -1318,7 +1319,7 @@ constexpr char ZORV_TIME[] = "_time";
 constexpr char ZORV_USAGE[] = "_usage";
 constexpr char ZORV_NCORE[] = "_ncore";
 
-// Markers that tell how an object's values are laid out.
+// Markers that name the format, and its version, of an object's values.
 constexpr char FORMAT_AUTOMOUNT_MAP_1[] = "$ZorvAutomountMapVersion1";
 constexpr char FORMAT_NETGROUP_1[] = "$ZorvNetgroupVersion1";
 constexpr char FORMAT_NETGROUP_2[] = "$ZorvNetgroupVersion2";
@@ -1341,8 +1342,8 @@ constexpr char FORMAT_PROJECT_1[] = "$ZorvProjectVersion1";
 constexpr char FORMAT_AUTOMOUNT_1[] = "$ZorvAutomountVersion1";
 constexpr char FORMAT_AUTOMASTER_1[] = "$ZorvAutomasterVersion1";
 
-// GUIDs: containers, attributes and rights of the directory, then the interfaces of its remote
-// procedure calls. Those of 32 digits give the bytes in their order.
+// GUIDs of the directory's containers, attributes and rights, and of RPC interfaces. A text of 32
+// digits shows the bytes in stored order; a hyphenated text is in the Microsoft form.
 constexpr char GUID_COMPUTERS_CONTAINER[] = "aa312825768811d1aded00c04fd8d5cd";
 constexpr char GUID_USERS_CONTAINER[] = "a9d1ca15768811d1aded00c04fd8d5cd";
 constexpr char GUID_DOMAIN_CONTROLLERS_CONTAINER[] = "a361b2ffffd211d1aa4b00c04fd7d83a";

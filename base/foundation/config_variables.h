@@ -1,5 +1,6 @@
-// Values that a program gives to "$NAME" in its configuration. They come before the environment,
-// and also hold in set-user-id programs, which ignore the environment.
+// Variables that a program defines for "$NAME" references in its configuration file. They take
+// precedence over the environment, and also work in set-user-id programs, which ignore the
+// environment.
 #pragma once
 
 #include <optional>
@@ -7,10 +8,11 @@
 
 namespace zorv {
 
-// Counts for files that are loaded from now on.
+// Defines a variable for every file that is loaded from now on.
 void defineConfigVariable(const std::string& name, const std::string& value);
 
-// The defined value, else that of the environment; nothing when there is neither.
+// The value that the program defined for `name`, else that of the environment variable; nothing
+// when there is neither.
 std::optional<std::string> configVariable(const std::string& name);
 
 }  // namespace zorv

@@ -15,7 +15,7 @@ namespace zorv::DN {
 namespace {
 
 constexpr std::string_view SPECIAL_IN_DN = "\\,+=\"<>#;";
-// What may stand behind a backslash in a DN. Older names also have one before parentheses and line
+// The characters that may follow a backslash in a DN. Older names also escape parentheses and line
 // ends.
 constexpr std::string_view ESCAPED_IN_DN = " \\,+=\"\r<>#;\n()";
 constexpr std::string_view SPECIAL_IN_CANONICAL = "\\/";
@@ -84,7 +84,7 @@ std::string_view withoutExtension(std::string_view dn) {
     return end == std::string_view::npos ? dn : dn.substr(end + 2);
 }
 
-// Empty when the text is no DN.
+// Splits a DN into its components; empty when the text is no DN.
 std::vector<Component> componentsOf(std::string_view dn) {
     std::vector<Component> components;
     dn = withoutExtension(dn);

@@ -1,6 +1,6 @@
-// Names of directory objects: distinguished names (CN=John,OU=Sales,DC=example,DC=com), extended
-// ones that carry GUID and SID in front (<GUID=...>;<SID=...>;CN=...), and canonical names
-// (example.com/Sales/John).
+// Conversions between the names of directory objects: distinguished names or DNs
+// (CN=John,OU=Sales,DC=example,DC=com), extended DNs, which carry the GUID and the SID in front
+// (<GUID=...>;<SID=...>;CN=...), and canonical names (example.com/Sales/John).
 #pragma once
 
 #include <string>
@@ -11,49 +11,53 @@
 
 namespace zorv::DN {
 
-// "example.com" as "DC=example,DC=com".
+// Turns a DNS domain into its DN: "example.com" into "DC=example,DC=com".
 std::string dnFromDomain(std::string_view domain);
-// The domain of a distinguished or canonical name, in upper case. Throws BadDataException when the
-// name has none.
+// The DNS domain of a DN or a canonical name, in upper case. Throws BadDataException when the name
+// contains no domain.
 std::string domainFromDN(std::string_view dn);
-// The domain is in lower case, the other parts are as in the DN. Throws BadDataException when the
-// text is no DN in a domain.
+// The canonical name of a DN. Its domain is in lower case; the other parts keep their case. Throws
+// BadDataException when the text is not a DN that ends with "DC=" components.
 std::string canonicalFromDN(std::string_view dn);
 
-// Whether the text has a domain component, which canonical and other names have not.
+// Whether the text contains "DC=" in any case, which tells a DN from a canonical or an account
+// name.
 bool isDN(std::string_view text);
-// Whether the object exists only in the agent: a user of a one-way trust, or the private group of
-// a user.
+// Whether the DN names an object that the agent has made up and the directory doesn't have: a user
+// of a one-way trust, or a user's automatic private group.
 bool isFakeObjDN(std::string_view dn);
 
-// A DN that is already extended stays as it is.
+// Puts the GUID and the SID (unless it is empty) in front of `dn`. A DN that is already extended is
+// returned unchanged.
 std::string extendedDN(const Guid& guid, const SID& sid, std::string_view dn);
+// The plain DN behind the GUID and the SID. A plain DN is returned unchanged.
 std::string dnFromExtendedDN(std::string_view text);
 // The 32 digits behind "<GUID=" of an extended DN; empty for any other text.
 std::string guidFromDN(std::string_view text);
 
 // The value of the first component ("John"), still with its escapes.
 std::string cnFromDn(std::string_view dn);
-// The DN without its first component; one that has no other is its own parent.
+// The DN without its first component. A DN of only one component is its own parent.
 std::string parent(std::string_view dn);
-// The DN that the object has when its common name is `newName`, which is already escaped. Empty
-// when either argument is empty.
+// Replaces the first component of `dn` by "CN=" + `newName`, which the caller must have escaped.
+// The result is empty when either argument is empty.
 std::string renameDN(std::string_view dn, std::string_view newName);
 
-// Escapes for a value in a DN, for a part of a canonical name, and for a value in an LDAP filter.
-// The reverse functions also read "\2C" and throw BadDataException for any other use of a
-// backslash.
+// Escape and unescape a value in a DN, a part of a canonical name, and a value in an LDAP filter.
+// The unescape functions also read hexadecimal escapes such as "\2C", and throw BadDataException
+// for a backslash that begins no valid escape.
 std::string escapeDNString(std::string_view value);
 std::string unescapeDNString(std::string_view value);
 std::string escapeCanonicalString(std::string_view part);
 std::string unescapeCanonicalString(std::string_view part);
 std::string escapeLDAPString(std::string_view value);
 std::string unescapeLDAPString(std::string_view value);
-// The same as `escapeLDAPString`, with everything that is special in a DN and all but printable
-// ASCII as hexadecimal escapes.
+// Escapes a value for an LDAP filter as `escapeLDAPString` does. In addition, characters that are
+// special in a DN and bytes outside printable ASCII become hexadecimal escapes.
 std::string escapeLDAPFilter(std::string_view value);
 
-// Whether an odd number of backslashes stands right before the position.
+// Whether the character at `position` is escaped: an odd number of backslashes stands right before
+// it.
 bool isEscaped(std::string_view text, size_t position);
 
 }  // namespace zorv::DN

@@ -1,5 +1,5 @@
-// UTF-8, which the tree handles, and UTF-16, which Windows speaks. Their functions throw
-// BadDataException for malformed text, half surrogate pairs included.
+// Conversions between UTF-8, which this code uses, and UTF-16, which Windows protocols use. They
+// throw BadDataException for malformed text, which includes an unpaired surrogate.
 #pragma once
 
 #include <bit>
@@ -13,12 +13,13 @@ namespace zorv {
 std::u16string utf8ToUtf16(std::string_view text);
 std::string utf16ToUtf8(std::u16string_view text);
 
-// The same with the UTF-16 text as it stands in messages, two bytes a unit.
+// The same conversions for UTF-16 as it stands in messages: two bytes per unit, in the byte order
+// `order`.
 std::string utf8ToUtf16Buffer(std::string_view text, std::endian order = std::endian::little);
 Shredder utf8ToUtf16Buffer(const Shredder& secret, std::endian order = std::endian::little);
 std::string utf16BufferToUtf8(std::string_view bytes, std::endian order = std::endian::little);
 
-// Bytes as text of the alphabet in RFC 4648, on one line.
+// Encodes bytes as base64 (RFC 4648), without line breaks.
 std::string Base64Encode(std::string_view bytes);
 
 }  // namespace zorv

@@ -1,5 +1,6 @@
-// The errors of the base library. Catch `ZORVException` by reference: it tells what went wrong, a
-// numeric code and the kind of failure. Constructing one leaves a DEBUG record in the log.
+// The exceptions of the base library. Catch `ZORVException` by reference: it gives the message, a
+// numeric code and the name of the class. Constructing a `KELException` or a `Base_Exception`
+// writes a DEBUG record to the log.
 #pragma once
 
 #include <cerrno>
@@ -14,10 +15,10 @@ public:
     ZORVException(std::string message, std::string_view className, int rc);
 
     const char* what() const noexcept override { return m_message.c_str(); }
-    // An errno value, a library's code, one of the result codes below, or -1.
+    // The error code: an errno value, a library's code, one of result_codes.h, or -1.
     virtual int rc() const noexcept { return m_rc; }
     virtual const char* className() const noexcept { return m_className.c_str(); }
-    // The class's stable number; 0 when it has none.
+    // A number for the exception's class that never changes; 0 for a class without a number.
     virtual int classID() const noexcept;
 
 private:
@@ -26,11 +27,11 @@ private:
     int m_rc;
 };
 
-// The text of the agent's result codes 1000 to 1042, "Unknown" for others.
+// The text for one of the result codes in result_codes.h; "Unknown" for any other code.
 const char* errorCodeText(int code);
 
-// What the constructors below hand to the log. The logger fills the slot; without it nothing is
-// recorded. It must not throw.
+// What the constructor of an exception passes to the log. The logger installs its recorder with
+// `setExceptionRecorder`; until then nothing is recorded. A recorder must not throw.
 struct ExceptionRecord {
     const char* category;
     std::string_view className;
@@ -41,7 +42,7 @@ struct ExceptionRecord {
 using ExceptionRecorder = void (*)(const ExceptionRecord&);
 void setExceptionRecorder(ExceptionRecorder recorder);
 
-// Failures of the directory side: Kerberos, LDAP, and the agent itself.
+// The base class for failures of Kerberos, of LDAP, and of the agent itself.
 class KELException : public ZORVException {
 public:
     KELException(std::string message, std::string_view className, int rc,
@@ -50,14 +51,16 @@ public:
 
 namespace zorv {
 
-// Failures of everything else.
+// The base class for failures of utility, network and protocol code.
 class Base_Exception : public ZORVException {
 public:
     Base_Exception(std::string message, std::string_view className, int rc,
                    const std::source_location& where = std::source_location::current());
 };
 
-// Declares NAME(message, rc) below BASE. A class that others derive from also takes their names.
+// Declares the exception class NAME, derived from BASE and constructed as NAME(message, rc).
+// RECORDED_AS is its class name in the log. The protected constructor lets subclasses pass their
+// own class name.
 #define ZORV_DECLARE_EXCEPTION(NAME, BASE, RECORDED_AS)                                       \
     class NAME : public BASE {                                                                \
     public:                                                                                   \
@@ -81,7 +84,8 @@ ZORV_DECLARE_EXCEPTION(ConfFileException, Base_Exception, "zorv::ConfFileExcepti
 ZORV_DECLARE_EXCEPTION(CredApiException, Base_Exception, "zorv::CredApiException");
 ZORV_DECLARE_EXCEPTION(DNSUnavailableException, Base_Exception, "zorv::DNSUnavailableException");
 ZORV_DECLARE_EXCEPTION(DomainNotFoundException, Base_Exception, "zorv::DomainNotFoundException");
-// Ends a queue's loop, which is no failure: the bare name keeps it out of the log.
+// Thrown by a post to a queue that is shutting down. That is no failure, and the class name without
+// "zorv::" keeps it out of the log.
 ZORV_DECLARE_EXCEPTION(EndOfFileException, Base_Exception, "EndOfFileException");
 ZORV_DECLARE_EXCEPTION(ExtSchemaException, Base_Exception, "zorv::ExtSchemaException");
 ZORV_DECLARE_EXCEPTION(FipsNonCompliantException, Base_Exception,
@@ -117,21 +121,24 @@ private:
     std::string m_path;
 };
 
-// Why a file was refused, in words.
+// The message for a refused file, such as "/etc/x is world writable.". `reason` is a
+// SecureOpenResult.
 std::string fileSecurityMessage(std::string_view path, int reason);
 
+// Ends `RunQueue::run` after `RunQueue::interrupt` was called.
 class QueueInterrupted final : public ZORVException {
 public:
     QueueInterrupted() : ZORVException("", "", 0) {}
     const char* what() const noexcept override { return "QueueInterrupted exception"; }
 };
 
-// `message`: the system's text for `error`, thrown with `error` as its code.
+// Throws a SystemException whose message is `message`, ": " and the system's text for the errno
+// value `error`. Its code is `error`.
 [[noreturn]] void throwSystemError(
     std::string_view message = "OS call failed", int error = errno,
     const std::source_location& where = std::source_location::current());
 
-// The system's text for an errno value.
+// The system's text for an errno value. Unlike `strerror`, this is thread-safe.
 std::string safeStrerror(int error);
 
 }  // namespace zorv

@@ -3,8 +3,8 @@
 
 namespace zorv {
 
-// Microsoft's privileged access management: memberships for a limited time, which only the user's
-// ticket tells.
+// Whether `microsoft.pam.privilege.escalation.enabled` is set. It turns on Microsoft's privileged
+// access management: time-limited group memberships, which only the user's ticket shows.
 bool msPamPrivEscalationFeatureEnabled();
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// Tells cheaply whether a file is still what it was.
+// A cheap way to detect that a file has changed: compare its stamp with an earlier stamp.
 #pragma once
 
 #include <sys/stat.h>
@@ -8,7 +8,8 @@
 
 namespace zorv {
 
-// The inode alone would not do: file systems reuse it, and a file can be written in place.
+// The identity and the last change of a file. The inode alone would not do: file systems reuse
+// inodes, and a file can be written in place.
 struct FileStamp {
     ino_t inode = 0;
     off_t size = 0;
@@ -17,7 +18,7 @@ struct FileStamp {
     friend bool operator==(const FileStamp&, const FileStamp&) = default;
 };
 
-// Follows links. Nothing when there is no such file.
+// The stamp of the file at `path`, following links; nothing when there is no such file.
 inline std::optional<FileStamp> stampOf(const char* path) {
     struct stat status{};
     if (stat(path, &status) != 0) return std::nullopt;

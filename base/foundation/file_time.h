@@ -18,12 +18,13 @@ constexpr bool isNeverFileTime(int64_t fileTime) {
     return fileTime == 0 || fileTime == -1 || fileTime == FILE_TIME_NEVER;
 }
 
-// Seconds since 1970; parts of a second are dropped.
+// Converts a file time to seconds since 1970; fractions of a second are dropped.
 constexpr int64_t fileTimeToUnixTime(int64_t fileTime) {
     return fileTime / FILE_TIME_UNITS_PER_SECOND - SECONDS_FROM_1601_TO_1970;
 }
 
-// A time before 1601 gives 0, and one beyond the range of file times gives FILE_TIME_NEVER.
+// Converts seconds since 1970 to a file time. A time before 1601 gives 0, and a time beyond the
+// range of file times gives FILE_TIME_NEVER.
 constexpr int64_t unixTimeToFileTime(int64_t unixTime) {
     if (unixTime < -SECONDS_FROM_1601_TO_1970) return 0;
     if (unixTime > fileTimeToUnixTime(FILE_TIME_NEVER)) return FILE_TIME_NEVER;

@@ -1,4 +1,4 @@
-// Reading and writing files whole.
+// Reading, writing and copying whole files, and helpers for file names.
 #pragma once
 
 #include <sys/types.h>
@@ -12,26 +12,27 @@
 
 namespace zorv {
 
-// Throws SystemException when the file can't be read.
+// The content of a file. Throws SystemException when the file can't be read.
 std::string readFile(const std::string& path);
-// The same for a file that only administrators may have written: throws FileSecurityException when
-// others could have.
+// Like `readFile`, for a file that only administrators may have written. Throws
+// FileSecurityException when the file is missing or fails the checks of `SecureOpenForReading`.
 std::string readSecureFile(const std::string& path);
 
-// Replaces the content in one step. A link stays, its target is written; owner and mode stay unless
-// another mode is given. Throws SystemException, and then the file is as it was.
+// Replaces the content of a file atomically. When `path` is a link, its target is written. The file
+// keeps its owner and, unless `mode` is given, its mode; the default for a new file is 0644. Throws
+// SystemException, and the file is then unchanged.
 void writeFile(const std::string& path, std::string_view content,
                std::optional<mode_t> mode = std::nullopt);
 
-// Renames, and sets the SELinux label for the new place. Throws SystemException.
+// Renames a file and gives it the SELinux label of its new path. Throws SystemException.
 void renameFile(const std::string& from, const std::string& to);
 
 // The mode for a copy of a file that has this mode and owner. The copy belongs to the caller, so it
 // keeps the set-id and sticky bits only when the original is the caller's too.
 mode_t modeOfCopy(mode_t mode, uid_t owner);
-// Makes `to` a copy of the regular file `from`, with its mode, in one step. A link at `to` is
-// replaced, never written through. Throws IOException when there is no such source, and
-// SystemException when the copy fails; `to` is then as it was.
+// Copies the regular file `from`, with its mode, to `to`, which is replaced atomically. A link at
+// `to` is replaced, never written through. Throws IOException when `from` is missing or not a
+// regular file, and SystemException when the copy fails; `to` is then unchanged.
 void copyFile(const std::string& from, const std::string& to);
 // Copies each regular file of the directory `from` whose name contains a match of `pattern`, an
 // extended regular expression in which "^" and "$" never match. Throws BadDataException for a bad
@@ -52,19 +53,21 @@ std::string baseName(std::string_view path);
 // The directory with a slash at its end. The empty text stays empty.
 std::string addTrailingSlash(std::string_view directory);
 
-// The free KiB of the file system that holds `path`, with those reserved for root. Nothing, and a
-// warning in the log, when the system doesn't tell.
+// The free space, in KiB, of the file system that holds `path`, including the space reserved for
+// root. Returns nothing, and logs a warning, when `statvfs` fails.
 std::optional<uint64_t> GetFreeSpaceSize(const std::string& path);
 
-// Writes the bytes that can't stand in a file name everywhere as "%2F". The reverse function drops
-// zero bytes, and throws BadDataException when a "%" lacks its two digits.
+// Percent-encodes the bytes that some file systems don't allow in a name: "/" becomes "%2F".
+// `unescapeFileName` reverses that and drops zero bytes; it throws BadDataException when a "%" is
+// not followed by two hexadecimal digits.
 std::string escapeFileName(std::string_view name);
 std::string unescapeFileName(std::string_view escaped);
 
-// Where a chain of links ends. Nothing when it goes in a circle or there is no file.
+// The absolute path of the file, with all symbolic links resolved; nothing when the file is missing
+// or the links form a loop.
 std::optional<std::string> GetSymLinkPath(const std::string& path);
 
-// Removes a file at the end of a scope, unless its name has been taken out.
+// Removes a file at the end of the scope, unless `keep` was called.
 class AutoFileDelete final {
 public:
     explicit AutoFileDelete(std::string path) : m_path(std::move(path)) {}

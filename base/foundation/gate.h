@@ -1,7 +1,6 @@
 // Lets one thread at a time do a piece of long work, such as loading something from the directory.
-// Unlike a mutex, a gate may be held over network waits and calls into other folders: whoever waits
-// for it has a deadline, and a thread that comes back to a gate that it is inside is refused at
-// once.
+// Unlike a mutex, a gate may be held across network waits and calls into other folders: every wait
+// for it has a deadline, and a thread that tries to enter it a second time is refused at once.
 //
 //   const Gate::Pass pass = gate.enter(deadline);
 #pragma once
@@ -28,13 +27,14 @@ public:
     // `work` names the work in error messages, such as "loading the zone hierarchy".
     explicit Gate(std::string work) : m_work(std::move(work)) {}
 
-    // Waits until nobody is inside and enters. Throws TimeoutException when the deadline passes
-    // first, and TryAgainException when the calling thread is inside already; both with the code
+    // Waits until the gate is free, then enters. Throws TimeoutException when the deadline passes
+    // first, and TryAgainException when the calling thread is inside already; both have the code
     // IN_PROGRESS.
     [[nodiscard]] Pass enter(Deadline deadline);
-    // Enters without waiting. The pass is null when any thread is inside, the calling one included.
+    // Enters without waiting. Returns a null pass when any thread is inside, even the calling
+    // thread.
     [[nodiscard]] Pass tryEnter();
-    // Waits as `enter` does and throws the same, but stays outside.
+    // Waits and throws as `enter` does, but doesn't enter.
     void waitUntilFree(Deadline deadline);
 
     bool isOccupied() const;

@@ -1,4 +1,5 @@
-// The 16 bytes that name a directory object, in the order in which the directory stores them.
+// The globally unique identifier of a directory object: 16 bytes, in the order in which the
+// directory stores them.
 #pragma once
 
 #include <algorithm>
@@ -16,20 +17,25 @@ public:
     static constexpr size_t SIZE = 16;
 
     constexpr Guid() = default;
-    // Reads 32 digits or an extended DN. Throws BadDataException for any other text.
+    // Parses a text of 32 characters with `fromString`, and any other text with `fromExtendedDN`,
+    // which may throw BadDataException.
     explicit Guid(std::string_view text);
 
-    // The stored bytes. Throws BadDataException when there are fewer than 16.
+    // Takes the first 16 bytes of a binary attribute value. Throws BadDataException when there are
+    // fewer.
     static Guid fromRawString(std::string_view bytes);
-    // Reads 32 digits, or the hyphenated form whose first three groups are little-endian numbers.
-    // Never fails: what is missing or no digit counts as 0. `isValidGuidStringFormat` tells.
+    // Parses 32 hexadecimal digits, or the hyphenated Microsoft form, whose first three groups are
+    // little-endian numbers. Never fails: a missing or invalid digit counts as 0. Check untrusted
+    // hyphenated text with `isValidGuidStringFormat` first.
     static Guid fromString(std::string_view text);
-    // Reads "<GUID=" + 32 digits + ">", whatever follows. Throws BadDataException otherwise.
+    // Parses "<GUID=" + 32 digits + ">" and ignores the rest of the text. Throws BadDataException
+    // when the text doesn't begin that way.
     static Guid fromExtendedDN(std::string_view text);
 
-    // Random.
+    // A new random GUID.
     static Guid generate();
-    // The same for the same name everywhere (RFC 4122, version 5).
+    // The name-based GUID of RFC 4122 (version 5): the same arguments give the same GUID on every
+    // host.
     static Guid generateByName(const Guid& nameSpace, std::string_view name);
 
     // Whether the text is 32 digits of either case in groups of 8-4-4-4-12.
@@ -40,11 +46,12 @@ public:
     // shorter than these groups.
     static std::string swapBytesMSGuid(std::string_view text);
 
-    // 32 lower-case digits.
+    // The bytes in stored order, as 32 lower-case hexadecimal digits.
     std::string toString() const;
-    // "33221100-5544-7766-8899-aabbccddeeff" for the bytes 00 11 22 ... ff.
+    // The hyphenated Microsoft form: "33221100-5544-7766-8899-aabbccddeeff" for the bytes 00 11 22
+    // ... ff.
     std::string toRealMSString() const;
-    // "<GUID=00112233445566778899aabbccddeeff>"
+    // The form that LDAP accepts in place of a DN: "<GUID=00112233445566778899aabbccddeeff>".
     std::string toDN() const;
 
     const std::array<uint8_t, SIZE>& value() const { return m_bytes; }
@@ -61,8 +68,8 @@ private:
 
 using GuidList = std::vector<Guid>;
 
-// A list as it is stored: the bytes of its GUIDs, back to back. Reading ignores a rest of fewer
-// than 16 bytes.
+// Convert a list from and to its stored form, the bytes of its GUIDs back to back. Reading ignores
+// a remainder of fewer than 16 bytes.
 GuidList guidListFromBytes(std::string_view bytes);
 std::string guidListToBytes(const GuidList& list);
 // Appends the GUID unless the list has it already.

@@ -24,8 +24,8 @@ bool isStale(int descriptor) {
     return fstat(descriptor, &file) == 0 && wallSeconds() - file.st_atime > STALE_AFTER;
 }
 
-// Several processes may find the same stale file. The system's lock picks one of them, and a file
-// that has lost its name meanwhile was released.
+// Several processes may find the same stale file; `flock` lets only one of them take it over. A
+// file that `path` no longer names has been released meanwhile.
 bool isOurs(int descriptor, const std::string& path) {
     struct stat opened, named;
     return flock(descriptor, LOCK_EX | LOCK_NB) == 0 && fstat(descriptor, &opened) == 0 &&

@@ -1,4 +1,4 @@
-// A lock between processes: a file that exists as long as somebody holds it.
+// A lock between processes, in the form of a file that exists as long as a process holds the lock.
 #pragma once
 
 #include <string>
@@ -14,8 +14,9 @@ public:
     LockFile& operator=(const LockFile&) = delete;
     ~LockFile() { release(); }
 
-    // Waits for other holders. One whose file is older than a minute has died. Returns 0 or an
-    // errno value, EEXIST when the deadline has passed.
+    // Takes the lock, waiting while another process holds it. A lock file that a dead process left
+    // behind is taken over once it is a minute old. Returns 0 or an errno value; EEXIST means that
+    // the deadline passed.
     int create(Deadline deadline);
     void release();
 

@@ -1,4 +1,4 @@
-// What the configuration says about the log.
+// Applies the configuration to the log.
 #pragma once
 
 #include <string_view>
@@ -7,8 +7,8 @@
 
 namespace zorv {
 
-// Applies the configuration's keys "log", "log.*" and "logger.*" to all loggers. `Props` does so
-// whenever it has loaded the file.
+// Applies the keys "log", "log.*" and "logger.*" to all loggers and to the log's destination.
+// `Props` calls this after every load of the configuration file.
 void ReconfigureLevels(const PropertyMap& properties);
 
 // Whether `logger.program.ignore` names that program.

@@ -18,7 +18,7 @@ namespace zorv {
 namespace {
 
 constexpr mode_t LOG_FILE_MODE = 0644;
-// Room for this much is made for each line that is held back.
+// The buffer may hold this many bytes for each line of the flush frequency.
 constexpr size_t BYTES_PER_LINE = 1024;
 constexpr const char* PLAIN = "";
 constexpr const char* ZIPPED = ".gz";
@@ -27,7 +27,8 @@ std::string oldFile(const std::string& path, int number, const char* kind) {
     return path + "." + std::to_string(number) + kind;
 }
 
-// Keeps other threads and processes from moving the file at `path` aside. Gives up the lock before.
+// Locks the file at `path`, so that no other thread or process rotates it. The lock that `lock`
+// held before is released.
 bool lockForRotation(Descriptor& lock, const std::string& path) {
     lock = Descriptor(open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
     return lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
@@ -59,7 +60,7 @@ int FileLogging::open() {
                            O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, LOG_FILE_MODE));
     if (next < 0) return errno;
     m_file = std::move(next);
-    // A new file has lost what the umask takes away; an old one may be open to everybody.
+    // The umask may have narrowed the mode of a new file, and an old file may be world-writable.
     if (fstat(m_file, &m_opened) == 0 && S_ISREG(m_opened.st_mode) &&
         (m_opened.st_size == 0 || m_opened.st_mode & S_IWOTH))
         (void)fchmod(m_file, LOG_FILE_MODE);
@@ -121,8 +122,8 @@ void FileLogging::flush() {
     m_lines = 0;
 }
 
-// True when the file became old file 1. The lock then is on its successor: until it is released,
-// the old files keep their numbers.
+// Rotates the file when it is large enough, and returns true when it was renamed to PATH.1. `lock`
+// then locks the new log file; until it is released, no other rotation renumbers the old files.
 bool FileLogging::rotate(Descriptor& lock) {
     const std::string& path = m_settings.path;
     bool moved = false;

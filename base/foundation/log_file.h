@@ -1,4 +1,4 @@
-// The log file that a process writes by itself. Several processes may write to the same one.
+// The log file, with its rotation. Several processes may write to the same file.
 #pragma once
 
 #include <sys/stat.h>
@@ -16,12 +16,14 @@ namespace zorv {
 
 struct LogFileSettings {
     std::string path;
-    // At this size the file is moved aside.
+    // The file is rotated when it reaches this size, in bytes.
     int64_t maximumSize = int64_t{512} << 20;
-    // How many old files are kept; with none the file only grows.
+    // How many rotated files are kept. With 0 the file is never rotated.
     int maximumCount = 5;
+    // Whether rotated files are compressed with gzip.
     bool zip = false;
-    // So many lines are gathered before they are written. Up to 1, none is held back.
+    // How many lines are buffered before they are written. With 0 or 1 every line is written at
+    // once.
     int flushFrequency = 10;
 };
 
@@ -29,21 +31,23 @@ class FileLogging final {
 public:
     ~FileLogging() { close(); }
 
-    // Returns 0, or the errno value of the failed open; no file is open then.
+    // Opens the file that `settings` names. Returns 0, or the errno value of the failed open; no
+    // file is open then.
     int configure(LogFileSettings settings);
     void close();
 
-    // False when no file is open. What the disk doesn't take is lost.
+    // Adds the prefix to `line` and writes it. Returns false when no file is open. A write error,
+    // such as a full disk, loses the line and is not reported.
     bool write(std::string_view line);
 
-    // Writes out what was gathered, and gathers no more.
+    // Writes the buffered lines, and turns buffering off for the lines that follow.
     void flushForExit();
 
 private:
-    // The file that was open stays when this fails.
+    // Opens the configured path. When that fails, the file that was open before stays open.
     int open();
     int openOrClose();
-    // What `path` names now; nothing when that is no longer the open file.
+    // The status of the file at the configured path; nothing when that is no longer the open file.
     std::optional<struct stat> named() const;
     void flush();
     bool rotate(Descriptor& lock);
@@ -59,7 +63,7 @@ private:
     time_t m_prefixTime = -1;
 };
 
-// Compresses `source` into `target`, which appears when it is complete. Returns 0 or an errno
+// Compresses `source` into `target`, which appears only when it is complete. Returns 0 or an errno
 // value.
 int gzipFile(const std::string& source, const std::string& target);
 

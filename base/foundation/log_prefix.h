@@ -6,8 +6,9 @@
 
 namespace zorv {
 
-// What stands before a line in the log file and in the memory ring: `lead`, the local time, and the
-// host, program and process id that were found when this was first called.
+// The prefix of a line in the log file and in the memory ring: `lead`, the local time, the host
+// name, the program name and the process id. The last three are fixed by the first call, so a
+// daemon must fork before it logs.
 std::string formatLogPrefix(std::string_view lead, time_t time);
 
 }  // namespace zorv

@@ -32,7 +32,7 @@ FileLogging& logFile() {
 }
 
 struct Writer {
-    // Held while the writer starts or stops, with all that these write to the log themselves.
+    // Held while the writer starts or stops, including the log calls that this makes.
     std::mutex startStop;
     std::shared_ptr<RunQueue> queue;
     std::unique_ptr<Thread> thread;
@@ -48,7 +48,7 @@ struct Writer {
 
 private:
     std::mutex m_mutex;
-    // Where lines go; without it they are written by who logs them.
+    // The queue that takes new lines. While it is null, each thread writes its lines itself.
     std::shared_ptr<RunQueue> m_open;
 };
 
@@ -107,7 +107,7 @@ void configureLog() {
     try {
         Props();
     } catch (const std::exception&) {
-        // The line that comes has its defaults.
+        // The line is then written with the default settings.
     }
 }
 

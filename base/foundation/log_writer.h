@@ -1,5 +1,5 @@
-// The way of a finished log line: to the log file or the system log, at once or through a thread of
-// its own.
+// Delivers formatted log lines to the log file or to syslog, either directly or through a
+// background thread.
 #pragma once
 
 #include <string_view>
@@ -9,22 +9,25 @@
 
 namespace zorv {
 
-// Before its first line: a program may log before it has read its configuration.
+// Loads the configuration, which chooses the log's destination, unless that has happened. The
+// logger calls this before each line, since a program may log before it has read its configuration.
 void configureLog();
 
-// Never throws.
+// Delivers one line with the syslog priority `priority`. Never throws.
 void WriteMessage(int priority, const char* line);
 
-// From here on lines are written by a thread, so that a slow disk or system log doesn't hold up who
-// logs. Does nothing when it runs, or when the configuration sets `logger.queue.size` to 0.
+// Starts the background thread that writes the lines, so that a slow disk or syslog doesn't hold up
+// the threads that log. Does nothing when the thread runs already, or when `logger.queue.size` is
+// 0. Messages about the start go to `logger`.
 void startThread(Logger& logger);
-// Returns when all its lines are written.
+// Stops the background thread, and returns when all queued lines are written.
 void stopThread(Logger& logger);
 
-// Sends the lines to that file; to the system log when the path is empty or can't be opened.
+// Sends the lines to the file `file.path`, or to syslog when the path is empty or can't be opened.
+// `openSystemLog` says whether `openlog` is called in that case.
 void reconfigureDestination(const LogFileSettings& file, bool openSystemLog);
 
-// Writes what is left, and lets go of the file and the system log.
+// Writes the remaining lines, and closes the log file and syslog.
 void closeLog();
 
 }  // namespace zorv

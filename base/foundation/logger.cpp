@@ -97,7 +97,8 @@ private:
     size_t m_length = 0;
 };
 
-// The tag's text can be read as long as the thread runs, also after its other objects are gone.
+// A plain pointer, so that it can still be read while the thread's other thread-local objects are
+// being destroyed.
 thread_local char* threadTag = nullptr;
 struct ThreadTagRelease {
     void arm() {}

@@ -1,9 +1,10 @@
-// Named loggers. Every source file takes a category and writes through LOG:
+// Named loggers. Every source file declares a category and writes through LOG:
 //
 //   static LogCategory logger("util.settings");
 //   LOG(logger, WARN, "%s is not readable", path.c_str());
 //
-// Categories form a tree through their dots; what one leaves unset it takes from its parent.
+// Categories form a tree: "util" is the parent of "util.settings". A category inherits from its
+// parent every setting that it leaves unset.
 #pragma once
 
 #include <atomic>
@@ -15,7 +16,8 @@
 
 namespace zorv {
 
-// Below its level a call costs a relaxed read and a branch, and formats nothing.
+// Logs a printf-style message. When `severity` is not enabled, the arguments are not evaluated, and
+// the call costs only an atomic read and a branch.
 #define LOG(category, severity, ...)                                                        \
     do {                                                                                    \
         if ((category).isLevelEnabled(::zorv::Logger::severity))                            \
@@ -23,7 +25,7 @@ namespace zorv {
                                     __VA_ARGS__);                                           \
     } while (false)
 
-// The same with ": " and the system's text for the errno value after the message.
+// Like LOG, and appends ": " and the system's text for the errno value `error`.
 #define LOG_ERRNO(category, severity, error, ...)                                               \
     do {                                                                                        \
         if ((category).isLevelEnabled(::zorv::Logger::severity))                                \
@@ -31,20 +33,23 @@ namespace zorv {
                                          __func__, __VA_ARGS__);                                \
     } while (false)
 
-// For the lines that support asks for: DIAG in the category's own "diag." logger, when the category
-// has that level too.
+// Logs a diagnostic line for support staff at level DIAG, through the logger "diag." + the
+// category's name. Both that logger and the category must have DIAG enabled.
 #define LOG_DIAG(category, ...)                                                 \
     do {                                                                        \
         if ((category).isLevelEnabled(::zorv::Logger::DIAG))                    \
             LOG(::zorv::getDiagLogger((category).logger()), DIAG, __VA_ARGS__); \
     } while (false)
 
-// What can be set for a category; -1 takes over the parent's.
+// The settings of one category. A field of -1 is inherited from the parent.
 struct LoggerSettings {
+    // The lowest levels that reach the log and the memory ring.
     int level = -1;
     int ringLevel = -1;
+    // The syslog facility.
     int facility = -1;
-    // Source file (1), line (2) and function (4) in every line.
+    // What each line shows in addition, as a sum of: source file (1), line number (2), function
+    // (4).
     int showMore = -1;
 };
 
@@ -52,21 +57,23 @@ class Logger final {
 public:
     enum LogLevel : int { TRACE, DEBUG, DIAG, INFO, WARN, ERROR, FATAL, DISABLED };
 
-    // The logger of that name, made with its ancestors on first use; the empty name is the root.
-    // Loggers live until the process ends.
+    // The logger called `name`, created with its ancestors on first use. The empty name is the root
+    // logger. Loggers live until the process ends.
     static Logger& GetLogger(std::string_view name);
     static Logger& GetThreadPrivateLogger(std::string_view name) { return GetLogger(name); }
 
-    // Sets the categories named in `settings` (the empty name is the root) and lets all others
-    // inherit. What the root's settings leave open stays as it is.
+    // Gives the categories named in `settings` their settings, and makes all other categories
+    // inherit. The empty name is the root; a field of the root that is -1 keeps its value.
     static void configure(const std::map<std::string, LoggerSettings>& settings);
 
-    // The lowest level that reaches the memory ring, where a category doesn't set its own.
+    // Sets the lowest level that reaches the memory ring, for all categories without a ring level
+    // of their own.
     static void setRingLevel(int level);
-    // From now on the ring's levels count too.
+    // Makes `isLevelEnabled` also true for the levels that only the memory ring takes.
     static void enableRing();
 
-    // A short text in every line that this thread writes. Returns the one before.
+    // Sets a short tag that appears in every line that the calling thread logs; null clears it.
+    // Returns the previous tag.
     static std::string setThreadTag(const char* tag);
 
     const std::string& name() const { return m_name; }
@@ -81,7 +88,7 @@ public:
              ...) __attribute__((format(printf, 6, 7)));
     void logErrno(LogLevel level, int error, const char* file, int line, const char* function,
                   const char* format, ...) __attribute__((format(printf, 7, 8)));
-    // The caption, then the bytes, sixteen a line. Never for secrets.
+    // Logs the caption and then a hex dump of the data, sixteen bytes per line. Never pass secrets.
     void hexData(LogLevel level, const char* caption, const void* data, size_t size);
 
 private:
@@ -96,10 +103,11 @@ private:
     const std::string m_displayName;
     Logger* const m_parent;
 
-    // What was set for this logger itself; guarded by the registry.
+    // The settings of this logger itself. The registry's mutex guards them.
     LoggerSettings m_own;
 
-    // What holds for it, inheritance included. The threshold is the lower one of the two levels.
+    // The effective settings, after inheritance. The threshold is the lower of the log's level and,
+    // once the ring is enabled, the ring's level.
     std::atomic<int> m_threshold{INFO};
     std::atomic<int> m_level{INFO};
     std::atomic<int> m_ringLevel{INFO};
@@ -110,16 +118,18 @@ private:
 inline Logger& getLogger(std::string_view name, bool diag = false) {
     return Logger::GetLogger(diag ? "diag." + std::string(name) : std::string(name));
 }
-// The logger "diag." + name of the given one.
+// The logger whose name is "diag." + the name of `logger`.
 Logger& getDiagLogger(const Logger& logger);
 
-// TRACE to DISABLED in any case, INFO for the empty name, -1 for any other.
+// The level for a name from "TRACE" to "DISABLED", in any case. The empty name gives INFO, and any
+// other name -1.
 int levelFromName(std::string_view name);
 
-// From here on nothing is logged; calls stay safe.
+// Ends logging for good. Later log calls are safe and write nothing.
 void shutdownLogging();
 
-// A logger by name that can stand at namespace scope: it is looked up when first used.
+// A handle to a logger that is safe to declare at namespace scope: it looks the logger up on first
+// use.
 class LogCategory final {
 public:
     constexpr explicit LogCategory(const char* name) : m_name(name) {}

@@ -48,7 +48,8 @@ bool Mutex::wait(Deadline deadline) {
     return signalled;
 }
 
-// One of the places in the queue. The owner's nested holds need none.
+// Counts the calling thread as a waiter while it exists. The owner's recursive locks are not
+// counted.
 class MaxWaitMutex::Place final {
 public:
     explicit Place(MaxWaitMutex& mutex) : m_mutex(mutex) {

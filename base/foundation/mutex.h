@@ -1,5 +1,5 @@
-// Mutexes that a thread may take again while it holds them, with a condition to wait for. Where
-// neither is needed, use std::mutex.
+// Recursive mutexes that come with a condition variable. Use std::mutex where you need neither
+// recursion nor the condition.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,8 @@
 
 namespace zorv {
 
-// Waits for a signal, which may also come for nothing. False when the deadline passed.
+// Waits on `condition` until the deadline. Returns false when the deadline passed. The wait may
+// also end spuriously, so test in a loop what you are waiting for.
 inline bool waitForSignal(std::condition_variable& condition, std::unique_lock<std::mutex>& held,
                           Deadline deadline) {
     if (!deadline.isNever())
@@ -28,18 +29,18 @@ public:
     Mutex& operator=(const Mutex&) = delete;
 
     virtual void lock();
-    // False when another thread holds it.
+    // Takes the mutex without waiting. Returns false when another thread holds it.
     virtual bool tryLock();
     void unlock();
 
-    // Gives up all holds of the calling thread, waits for a signal and takes them back. False when
-    // the deadline passed. The caller must hold the mutex.
+    // Releases all holds of the calling thread, waits for a signal, and takes the holds again.
+    // Returns false when the deadline passed. The caller must hold the mutex.
     bool wait(Deadline deadline = Deadline::never());
     void signalOne() { m_condition.notify_one(); }
     void signalAll() { m_condition.notify_all(); }
 
 protected:
-    // Relaxed is enough: a thread asks only whether it was the last one to write its own name here.
+    // A relaxed load is enough: only the calling thread itself ever stores its id as the owner.
     bool isHeldByCaller() const {
         return m_owner.load(std::memory_order_relaxed) == std::this_thread::get_id();
     }
@@ -53,12 +54,12 @@ private:
     int m_holds = 0;
 };
 
-// Refuses callers instead of letting more than `maximum` of them queue; 0 refuses nobody.
+// A mutex for which at most `maximum` threads may wait at a time; 0 means no limit.
 class MaxWaitMutex final : public Mutex {
 public:
     explicit MaxWaitMutex(int maximum) : m_maximum(maximum) {}
 
-    // Both throw TryAgainException when too many wait already.
+    // Both throw TryAgainException when `maximum` threads are waiting already.
     void lock() override;
     bool tryLock() override;
 
@@ -69,7 +70,7 @@ private:
     std::atomic<int> m_waiters{0};
 };
 
-// Holds a mutex to the end of the scope.
+// Holds a mutex until the end of the scope.
 class Lock final {
 public:
     explicit Lock(Mutex& mutex) : m_mutex(mutex) { doLock(); }
@@ -79,7 +80,8 @@ public:
     Lock(const Lock&) = delete;
     Lock& operator=(const Lock&) = delete;
 
-    // For a scope that lets go of the mutex in between.
+    // Take and release the mutex within the scope. Each does nothing when the lock is in that state
+    // already.
     void doLock();
     void unLock();
 

@@ -1,4 +1,4 @@
-// An ASN.1 object identifier as GSS-API passes it: encoded, without tag and length.
+// An ASN.1 object identifier as GSS-API passes it: the DER encoding without tag and length.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ public:
     static constexpr size_t MAX_SIZE = 64;
 
     Oid() = default;
-    // Throws BadDataException when the identifier, which a peer may have sent, is longer than that.
+    // Throws BadDataException when `encoded`, which may come from a peer, is longer than MAX_SIZE.
     explicit Oid(std::string_view encoded) : m_encoded(encoded) {
         if (encoded.size() > MAX_SIZE) throw BadDataException("Object identifier is too long", 0);
     }

@@ -1,4 +1,4 @@
-// File-system paths by their components, and what is done to the files they name.
+// A file-system path, split into its components, and operations on the file that it names.
 #pragma once
 
 #include <sys/types.h>
@@ -12,16 +12,18 @@ namespace zorv {
 
 class Path final {
 public:
-    // Both slashes separate; one at the start makes the path absolute.
+    // Both "/" and "\" separate components. Only a leading "/" makes the path absolute.
     Path(std::string_view text);
     Path(const std::string& text) : Path(std::string_view(text)) {}
     Path(const char* text) : Path(std::string_view(text)) {}
     Path(Path base, const Path& relative);
 
-    // BadDataException when `relative` is absolute.
+    // Adds the components of `relative` to this path. Throws BadDataException when `relative` is
+    // absolute.
     void append(const Path& relative);
 
-    // Without a separator at the end. Blanks become "_" unless they are kept.
+    // The path as text, without a separator at its end. Blanks become "_" unless `keepBlanks` is
+    // set.
     std::string toString(char separator = '/', bool keepBlanks = true) const;
     std::string toWindowsString() const { return toString('\\'); }
 
@@ -34,31 +36,33 @@ public:
     friend auto operator<=>(const Path& a, const Path& b) { return a.toString() <=> b.toString(); }
     friend bool operator==(const Path& a, const Path& b) { return a.toString() == b.toString(); }
 
-    // What follows throws IOException on failure, and BadDataException for an empty path where one
-    // can't be meant.
+    // The operations below throw IOException when a system call fails. `isDirectory`, `rename`,
+    // `remove` and the two that create directories throw BadDataException for an empty path.
 
-    // Links are followed.
+    // Whether there is a file or directory at `path`, following links. Never throws.
     static bool exists(const Path& path);
-    // NotFoundException when there is nothing.
+    // Follows links. Throws NotFoundException when nothing exists at `path`.
     static bool isDirectory(const Path& path);
     static void changeOwner(const Path& path, uid_t user, gid_t group);
     static void changeMode(const Path& path, mode_t mode);
-    // For the whole process. The path may be longer than the system takes at once.
+    // Changes the working directory of the whole process. The path may be longer than PATH_MAX.
     static void changeDirectory(const Path& path);
     static void rename(const Path& from, const Path& to);
 
-    // Makes the directory and its missing parents, whatever the umask says. It must not exist.
+    // Creates the directory and its missing parents with exactly `mode`, whatever the umask is.
+    // Fails when the directory exists already.
     static void createDirectories(const Path& path, mode_t mode);
-    // The same with an owner. Nothing in the new directories can be swapped by them while the
-    // others are made.
+    // Like `createDirectories`, and gives the new directories to `user` and `group`. They change
+    // owner only after all are created, so that the user can't replace one with a link meanwhile.
     static void createOwnedDirectories(const Path& path, uid_t user, gid_t group, mode_t mode);
 
-    // A link is removed itself, never followed. What isn't there is no error.
+    // Removes a file or a directory; with `recursive`, also the directory's content. A link is
+    // removed itself, never followed. A missing path is no error.
     static void remove(const Path& path, bool recursive = false);
 
 private:
     std::vector<std::string> m_components;
-    // Empty when the text ended with a separator.
+    // The last element; empty when the text ended with a separator.
     std::string m_leaf;
     bool m_absolute = false;
 };

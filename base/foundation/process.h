@@ -4,8 +4,8 @@
 
 namespace zorv {
 
-// This program's short name, as it stands in the log and in the keys of the configuration that are
-// meant for one program.
+// This program's name without its directory, as it appears in log lines and in per-program keys
+// such as `logger.facility.NAME`.
 const std::string& processName();
 
 }  // namespace zorv

@@ -47,7 +47,7 @@ int64_t timeFactor(char unit) {
     return 0;
 }
 
-// What `$NAME` stands for beside the entries of the file: facts of this host.
+// The facts of this host that `$NAME` can refer to, read from the settings on first use.
 class HostVariables final {
 public:
     // Empty when there is no such variable.
@@ -120,9 +120,9 @@ std::string refusalMessage(const std::string& path, const std::string& key, int 
         path.c_str(), key.c_str(), reason);
 }
 
-// Nothing when the file can't be used; `problem` then says why, unless it is only the missing file
-// of a default. A list that the configuration names must not vanish silently, since it may be one
-// of users to keep out.
+// Reads a list file. Returns nothing when the file can't be used, and `problem` then says why; only
+// the missing file of a default is no problem. A list that the configuration names must not vanish
+// silently, since it may be a deny list.
 std::optional<ValueList> readListFile(const std::string& path, const std::string& key,
                                       bool isDefault, std::string& problem) {
     try {
@@ -427,7 +427,7 @@ void Properties::readEntries(std::string_view text, References references, bool 
         } else {
             for (const auto& [key, value] : values) m_changed.erase(key);
             m_values.merge(values);
-            // Left are those that had another value.
+            // `merge` leaves in `values` the entries whose keys existed already.
             for (auto& [key, value] : values) m_values.find(key)->second = std::move(value);
         }
         m_references = references;
@@ -460,8 +460,8 @@ Properties& Props(bool reload) {
         return properties;
     }
 
-    // Other threads wait for the first load. The loading one may come back, to write a log line for
-    // instance, and finds what is there so far.
+    // Other threads wait for the first load. The loading thread may call `Props` again, for
+    // instance to write a log line, and then gets the entries that are loaded so far.
     static std::recursive_mutex& firstLoad = *new std::recursive_mutex;
     const std::lock_guard hold(firstLoad);
     static bool begun = false;

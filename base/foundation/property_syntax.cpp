@@ -73,8 +73,9 @@ std::string_view referenceName(std::string_view text) {
     return text.substr(0, std::ranges::find_if_not(text, isNameCharacter) - text.begin());
 }
 
-// Calls `dollar` for every dollar, with the quotes before it and the text behind it. It writes what
-// stands there and returns how many characters behind the dollar that takes.
+// Copies `value`, and calls `dollar` for every dollar sign with the quote state, the text behind
+// the sign and the result so far. `dollar` appends the replacement and returns how many characters
+// behind the sign it has consumed.
 template <class Dollar>
 std::string replaceDollars(std::string_view value, Dollar dollar) {
     std::string result;

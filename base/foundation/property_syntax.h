@@ -1,5 +1,6 @@
 // The grammar of the configuration file: "key: value" lines, comments, quotes, backslash escapes
-// and `$NAME` references. All functions take time in proportion to their text.
+// and `$NAME` references. A value's "file form" is the value as the file has it, with quotes and
+// escapes. All functions run in linear time.
 #pragma once
 
 #include <functional>
@@ -10,7 +11,7 @@
 
 namespace zorv {
 
-// Follows quotes and backslashes through a text, character by character.
+// Tracks open quotes and backslashes while a text is passed to it character by character.
 class QuoteState final {
 public:
     void pass(char c);
@@ -27,20 +28,23 @@ private:
 // Whether the text ends with an odd number of backslashes, which escape what follows.
 bool isEscaped(std::string_view text);
 
-// Takes the next logical line off `text`: what ends with a backslash goes on in the next line. With
-// `continueComments` comments do that too, as long as comments follow.
+// Removes the next logical line from `text` and returns it. A line that ends with a backslash
+// continues in the next line. A comment continues only with `continueComments`, and only into
+// another comment.
 std::string getLine(std::string_view& text, bool continueComments = false);
 
 struct PropertyLine {
     std::string key;
-    // As it stands in the file, with blanks and control characters settled: still with its quotes,
-    // escapes and references.
+    // The file form of the value: white space is collapsed and escapes such as "\t" are decoded,
+    // but quotes, other escapes and references are still there.
     std::string value;
 };
-// Nothing for a comment or a line without a key.
+// Splits a logical line into key and value. Returns nothing for a comment or a line without a key.
 std::optional<PropertyLine> getPropertyFromLine(std::string_view line);
 
-// The steps from the file's form of a value to the value itself.
+// The steps from the text in the file to the plain value, in their order: collapse white space
+// outside quotes; decode "\t", "\n" and the like; decode the other escapes outside quotes; remove
+// quotes that enclose the whole value.
 std::string removeWhitespaces(std::string_view text);
 std::string replaceSpecials(std::string_view text);
 std::string removeEscapes(std::string_view text);
@@ -49,25 +53,26 @@ inline std::string plainValue(std::string_view fileForm) {
     return removeQuotes(removeEscapes(fileForm));
 }
 
-// The items of a list, parted by blanks and commas outside of quotes.
+// Splits a list into its items at white space and commas that are neither quoted nor escaped.
 std::vector<std::string> splitValueList(std::string_view fileForm);
 
-// What becomes of the `$NAME`s in a value.
+// What loading does with the `$NAME` references in a value.
 enum class References {
-    // They are replaced, and every dollar that is left is one.
+    // References are replaced by their values. Every dollar sign that remains is literal.
     expand,
-    // They stay, with a second dollar behind their name (`$HOME$/x`), and a dollar that is no
-    // reference is doubled. So a value can be changed and put back into the file.
+    // References are kept, so that a value can be changed and saved with them. Each gets a second
+    // dollar sign behind its name (`$HOME$/x`), and a literal dollar sign is doubled.
     mark,
 };
 
-// Puts the text that `valueOf` gives in the place of every reference.
+// Replaces every reference by the text that `valueOf` returns for its name.
 std::string expandReferences(std::string_view value,
                              const std::function<std::string(const std::string&)>& valueOf);
+// Convert a value to the form of `References::mark`, and back.
 std::string markReferences(std::string_view value);
 std::string unmarkReferences(std::string_view value);
 
-// The file's form of a value or of a list item: `plainValue` gives the text again.
+// The file form of a value, a list item or a key: the reverse of `plainValue`.
 std::string escapeValue(std::string_view text, References references = References::expand);
 std::string escapeKey(std::string_view key);
 

@@ -17,8 +17,8 @@ static LogCategory logger("util.runqueue");
 
 namespace {
 
-// How long a full queue holds producers up before it refuses their tasks. When the consumer hangs,
-// only the first ones wait.
+// How long a full queue makes producers wait before it refuses their tasks. When the consumer
+// hangs, the wait happens once; later producers are refused at once.
 constexpr auto LONGEST_BACK_OFF = 49500ms;
 constexpr auto THROTTLE_PAUSE = 10ms;
 
@@ -64,7 +64,7 @@ void RunQueue::post(TaskPtr task) {
 }
 
 void RunQueue::enqueue(TaskPtr task, Clock::Monotonic start, std::chrono::seconds randomDelay) {
-    // Let go of only after the lock, since a task's end may run code of its own.
+    // Destroyed only after the lock is released, since a task's destructor may run any code.
     TaskPtr replaced;
     std::unique_lock held(m_mutex);
     const bool fromConsumer = m_consumer == std::this_thread::get_id();

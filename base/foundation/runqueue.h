@@ -19,30 +19,34 @@ namespace zorv {
 
 using TaskPtr = std::shared_ptr<QueueAble>;
 
-// First in, first out.
+// Runs its tasks in the order in which they were posted.
 class RunQueue {
 public:
-    // The log's own queue is quiet: its errors must not write to the log.
+    // A quiet queue logs nothing about its tasks. The log's own queue must be quiet, or writing a
+    // line would cause more lines.
     enum class Noise { normal, quiet };
 
-    // Above half of `maximum` tasks posting slows down, at `maximum` it fails; 0 is no limit.
+    // `maximum` limits the number of queued tasks; 0 means no limit. From half of it on every post
+    // is slowed down, and a post to a full queue waits up to 49.5 s for room.
     explicit RunQueue(std::string name, unsigned maximum = 0, Noise noise = Noise::normal);
     virtual ~RunQueue() = default;
     RunQueue(const RunQueue&) = delete;
     RunQueue& operator=(const RunQueue&) = delete;
 
-    // Throws EndOfFileException when the queue shuts down and BufferFullException when it stays
-    // full, a quiet queue std::out_of_range instead.
+    // Queues a task. Throws EndOfFileException when the queue is shutting down, and
+    // BufferFullException when it stays full (a quiet queue throws std::out_of_range instead).
     virtual void post(TaskPtr task);
 
-    // Serves the queue until `interrupt`, which ends it with QueueInterrupted.
+    // Runs tasks until `interrupt` is called, and then throws QueueInterrupted.
     void run() { runQueue(Deadline::never()); }
-    // Serves the queue until the deadline. A run queue goes on beyond it until it is empty. A time
-    // queue looks at the deadline after each task, so with one that has passed it runs one task.
+    // Runs tasks until the deadline, or until `interrupt`. A run queue continues past the deadline
+    // until it is empty. A time queue checks the deadline after each task, so it runs at most one
+    // task when the deadline has passed already.
     void runQueue(Deadline deadline);
     void interrupt();
 
-    // Takes no more posts, ends the consumer, and calls `runQueue` with a deadline that has passed.
+    // Refuses further posts, interrupts and joins the thread `consumer`, and then runs the
+    // remaining tasks on the calling thread (in a time queue, at most one task that is due).
     void shutdown(Thread& consumer);
     bool isShuttingDown() const;
 
@@ -52,7 +56,8 @@ public:
     const std::string& name() const { return m_name; }
 
 protected:
-    // Queues the task for `start`, later by `randomDelay`, unless an equal one is kept.
+    // Queues the task to run at `start` + `randomDelay`, unless a queued duplicate is kept in its
+    // place.
     void enqueue(TaskPtr task, Clock::Monotonic start, std::chrono::seconds randomDelay = {});
     virtual void execute(const TaskPtr& task);
     virtual bool finishesBacklog() const { return true; }
@@ -75,19 +80,19 @@ private:
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    // By start, equal ones in the order of their posts.
+    // Ordered by start time; tasks with the same start time are in the order of their posts.
     Tasks m_tasks;
     std::multimap<std::string_view, Tasks::iterator> m_byKey;
     std::thread::id m_consumer;
     bool m_interrupted = false;
     bool m_shuttingDown = false;
     bool m_throttled = false;
-    // Set when the queue was found full and the consumer has not been back since: until then
-    // producers wait for it.
+    // The time until which producers wait for room. It is set when a producer finds the queue full,
+    // and cleared when the consumer comes back for a task.
     std::optional<Deadline> m_backOff;
 };
 
-// Runs each task at its time, and periodic ones again.
+// Runs each task at its start time, and posts periodic tasks again after each run.
 class TimeQueue final : public RunQueue {
 public:
     explicit TimeQueue(std::string name) : RunQueue(std::move(name)) {}
@@ -98,16 +103,18 @@ private:
     bool finishesBacklog() const override { return false; }
 };
 
-// The process's queues by name. Null when there is none, unless `create` is set; who creates a
-// queue serves it. A time queue is a run queue too, but not the other way round.
+// Look up one of the process's queues by name. The result is null when there is no such queue,
+// unless `create` is set; the caller that creates a queue must provide the thread that runs it.
+// `getRunQueue` also finds time queues, but `getTimeQueue` finds no plain run queue.
 std::shared_ptr<RunQueue> getRunQueue(std::string_view name, bool create = false,
                                       unsigned maximum = 0);
 std::shared_ptr<TimeQueue> getTimeQueue(std::string_view name, bool create = false);
-// Shuts the queue down; `consumer` is the thread that serves it.
+// Removes the named queue and shuts it down. `consumer` is the thread that runs it.
 void delRunQueue(std::string_view name, Thread& consumer);
 
-// Calls `callback` on a time queue in `delay` seconds, a periodic event again and again. With
-// `deDup` it replaces a queued event of that key. False when there is no such queue.
+// Has the time queue `queue` call `callback` after `delay`, and with `periodic` again `delay` after
+// each run. With `deDup` the event replaces a queued event of the same key. Returns false when
+// there is no such queue or it is shutting down.
 bool postEvent(std::string key, std::chrono::seconds delay, std::function<void()> callback,
                bool deDup, bool periodic, std::string_view queue);
 

@@ -1,5 +1,6 @@
-// A lock for many readers or one writer. A thread may take its holds again, read while it writes,
-// and turn its read hold into the write hold. Waiting writers come before new readers.
+// A lock for many readers or one writer. It is recursive: a thread may take a hold that it has
+// already, read while it writes, and upgrade a read hold to the write hold. Waiting writers have
+// priority over new readers.
 #pragma once
 
 #include <condition_variable>
@@ -11,11 +12,11 @@ class ReaderWriterLock final {
 public:
     void readLock();
     void readUnlock();
-    // A thread that reads keeps its read holds beside the write hold.
+    // Takes the write hold. A thread that has read holds keeps them.
     void writeLock();
     void writeUnlock();
-    // Turns one read hold of the calling thread into a write hold. What was read before may have
-    // changed when this returns.
+    // Turns one read hold of the calling thread into a write hold. Another writer may get in first,
+    // so check again what you have read.
     void upgradeLock();
 
 private:
@@ -34,7 +35,7 @@ private:
     int m_waitingUpgraders = 0;
 };
 
-// Reads to the end of the scope, or writes from `upgrade` on.
+// Holds a read lock until the end of the scope. `upgrade` turns it into the write lock.
 class ReaderLock final {
 public:
     explicit ReaderLock(ReaderWriterLock& lock) : m_lock(lock) { m_lock.readLock(); }

@@ -33,10 +33,10 @@ namespace {
 
 constexpr const char* SYSTEM_DATA_DIR = "/var/velmorix/";
 constexpr const char* JOIN_IN_PROGRESS = "/var/velmorix/VXQ_TRELK_IN_PROGRESS";
-// A writer needs far less; what is older was left by one that was killed.
+// In seconds. No write takes this long, so an older temporary file was left by a killed process.
 constexpr time_t TEMPORARY_FILE_LIFE = 600;
 
-// The zone of hosts that have none of their own.
+// The zone GUID of hosts with the automatic schema.
 constexpr std::string_view AUTO_ZONE = "00112233445566778899aabbccddeeff";
 
 constexpr size_t MAXIMUM_SIZE = 1024;
@@ -52,19 +52,18 @@ struct PendingSetting {
 };
 
 struct State {
-    // Held by writers, from looking at a setting file to what follows from it, in the file and in
-    // the cache.
+    // Held by a writer from reading a setting's file until the file and the cache are updated.
     std::mutex exchange;
     std::vector<PendingSetting> pending;
     bool removedStaleFiles = false;
     bool emptiedThrowAwayDir = false;
 
-    // Guards what follows. Nothing waits under it.
+    // Guards the members below. It is never held across a wait.
     std::mutex mutex;
     std::map<std::string, std::string, std::less<>> cache;
     std::string dataDir = SYSTEM_DATA_DIR;
-    // Counts the changes of both, so that what was read before one doesn't enter the cache after
-    // it.
+    // Counts the changes of `cache` and `dataDir`, so that a value that was read before a change
+    // doesn't enter the cache after it.
     uint64_t changes = 0;
 };
 
@@ -93,7 +92,7 @@ bool isDcSetting(std::string_view name) { return startsWith(name, "dc.", Case::i
 // Where this user keeps lists of domain controllers when the data directory is root's.
 std::string userDir() { return VS("/tmp/velmorix-%u/", geteuid()); }
 
-// Whether nobody but us and root can swap the directory's files.
+// Whether the directory belongs to this user or to root, and is not a link.
 bool isOurs(const std::string& directory) {
     // With a slash at its end a link would be followed.
     const std::string path = directory.substr(0, directory.find_last_not_of('/') + 1);
@@ -175,7 +174,7 @@ std::string readSetting(std::string_view name, bool preferSystemDir) {
     return readSettingFile(name, directories.back());
 }
 
-// Of the file that a reader gets; nothing when there is none.
+// The status of the file that `readSetting` would read; nothing when there is no file.
 std::optional<struct stat> statusOf(std::string_view name) {
     for (const std::string& directory : readingDirs(name, false)) {
         struct stat status;
@@ -192,7 +191,7 @@ std::optional<std::string> currentValue(std::string_view name, const std::string
     }
 }
 
-// Directories in here are thrown away, and every process begins with an empty one.
+// A data directory below "precreate/" is temporary: each process empties it before its first use.
 void emptyThrowAwayDir(const std::string& directory) {
     const std::string parent = isRoot() ? "/var/velmora/tmp/precreate/" : "/tmp/precreate/";
     if (!startsWith(trim(directory), parent, Case::ignored)) return;
@@ -351,7 +350,7 @@ size_t flushPendingSettings() {
 
 void clearSettingCache() {
     const std::lock_guard hold(state().exchange);
-    // What nobody remembers is not written any more either.
+    // The writes that wait for a retry are dropped with the cached values.
     state().pending.clear();
     const std::lock_guard holdCache(state().mutex);
     state().cache.clear();

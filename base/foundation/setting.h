@@ -1,5 +1,6 @@
-// Settings: small values that the agent learns when the host is joined or while it runs, each in a
-// file of its own in the data directory. A process keeps what it has read.
+// Settings: small values that the agent learns when the host is joined or while it runs. Each is
+// stored in a file "kset.NAME" in the data directory. A process caches what it has read, and so
+// doesn't see later changes by other processes.
 #pragma once
 
 #include <ctime>
@@ -8,52 +9,63 @@
 
 namespace zorv {
 
-// In the names of files that are being written.
+// Part of the name of the temporary file through which a setting is written.
 inline constexpr std::string_view SETTING_TEMPORARY_MARK = ".KSET.TEMP";
 
-// The configuration's "kset." + name when that is set, else the file. Throws IOException or
-// BadDataException when there is no such value.
+// The value of a setting. The configuration key "kset." + `name` takes precedence over the file,
+// unless `skipProperty` is set. Throws IOException when the setting is missing or unreadable, and
+// BadDataException when its name or its file is malformed.
 //
-// The lists of domain controllers ("dc." + domain) may be in two places, since other users than
-// root keep their own. `preferSystemDir` says that root's comes first.
+// A list of domain controllers ("dc." + domain) may exist twice, since users other than root save
+// their own copy. `preferSystemDir` makes root's copy the first choice.
 std::string loadSetting(std::string_view name, bool skipProperty = false,
                         bool preferSystemDir = false);
+// Like `loadSetting`, but returns `otherwise` instead of throwing.
 std::string loadSettingWithDefault(std::string_view name, std::string_view otherwise,
                                    bool preferSystemDir = false);
-// What the file holds now. Doesn't keep it.
+// Reads the setting's file, bypassing both the configuration and the cache. Throws as `loadSetting`
+// does.
 std::string loadSettingFileOnly(std::string_view name);
 
+// Who may read a setting's file: only its owner (mode 0600), or everybody (0644).
 enum class SettingAccess : int { secret = 0, open = 1 };
 
-// Returns when the value is on the disk. Throws IOException when it could not be written, unless
-// `retryOnFailure` keeps it for the next flush, and BadDataException for what no file may hold.
-// An empty value removes the setting. The file is left alone when it holds the value already and
-// `force` is false.
+// Saves a setting, and returns when the value is on the disk. An empty value removes the setting. A
+// file that holds the value already is not written again, unless `force` is set.
 //
-// Other users than root can save their lists of domain controllers; everything else holds for their
-// process only.
+// Throws BadDataException for a malformed name or a value with control characters, and IOException
+// when the value is too long or the write fails. With `retryOnFailure` a failed write is kept for
+// `flushPendingSettings` instead.
+//
+// Users other than root can save only lists of domain controllers; any other value that they save
+// lasts only as long as their process.
 void saveSetting(std::string_view name, std::string_view value, SettingAccess access,
                  bool retryOnFailure = false, bool force = false);
-// Writes what could not be written before. Returns the number of settings that still wait.
+// Retries the writes that failed with `retryOnFailure`. Returns the number of settings that are
+// still not written.
 size_t flushPendingSettings();
+// Forgets all cached values and all writes that wait for a retry.
 void clearSettingCache();
 
+// Whether the setting has a file.
 bool settingExists(std::string_view name);
-// 0 when there is no such file.
+// The modification time of the setting's file; 0 when there is no such file.
 time_t settingModTime(std::string_view name);
 
 // Whether this host is joined to a domain. Never throws.
 bool joined();
-// Throws IOException with the first setting that a join should have left and has not.
+// Checks the settings that a join leaves behind. Throws IOException, which names the first one that
+// is missing or wrong.
 void checkJoinSettings();
 
 // The directory of the settings, with a slash at its end.
 std::string getDataDir();
-// Only before the first setting is read or written; throws AlreadyException later.
+// Changes the data directory. Throws AlreadyException once a setting has been read or saved.
 void chgDataDir(std::string_view directory);
-// Makes the directory unless it is there. Throws IOException when it is another user's.
+// Creates the data directory unless it exists. Throws IOException when it can't be created, or when
+// a directory chosen with `chgDataDir` belongs to another user.
 void createDataDir();
-// With all that is in it.
+// Removes the data directory with all its content.
 void removeDataDir();
 
 }  // namespace zorv

@@ -15,7 +15,7 @@ namespace {
 
 using Filter = bool (*)(std::string_view fileName);
 
-// Without those that are just being written.
+// The names of the directory's wanted files, without the temporary files of writes in progress.
 std::vector<std::string> listFiles(const std::string& directory, Filter isWanted) {
     std::vector<std::string> names = namesInDirectory(directory);
     std::erase_if(names, [&](const std::string& name) {

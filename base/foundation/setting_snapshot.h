@@ -1,4 +1,4 @@
-// All setting files of a directory, held in memory to bring them back later.
+// A copy in memory of all setting files of a directory, from which they can be restored.
 #pragma once
 
 #include <sys/types.h>
@@ -14,24 +14,25 @@ struct KSetData {
     mode_t mode;
 };
 
-// An empty directory stands for the one given to the constructor. All functions throw when a file
-// can't be read or written.
+// An empty `directory` argument stands for the directory given to the constructor. The functions
+// throw a ZORVException when a directory can't be listed or a file can't be read or written.
 class KSetSnapshot final {
 public:
     explicit KSetSnapshot(std::string directory = {}) : m_directory(std::move(directory)) {}
 
-    // Adds the directory's files to those held already.
+    // Adds the directory's setting files to the snapshot.
     void loadFrom(const std::string& directory = {});
-    // Writes the files, each in one step, then removes the directory's others and lets go of all.
-    // After a failure everything is still held.
+    // Restores the snapshot: writes each of its files atomically, removes the directory's other
+    // setting files, and empties the snapshot. After a failure the snapshot is still complete.
     void saveTo(const std::string& directory = {});
-    // The files of the directory, and what this process remembers of them.
+    // Removes the directory's setting files, and clears this process's cache of settings.
     void removeAll(const std::string& directory = {});
 
+    // Copies all setting files from the directory `source` to the directory `target`.
     static void copyAll(const std::string& target, const std::string& source);
-    // The lists of domain controllers.
+    // Copies only the lists of domain controllers ("kset.dc.*").
     static void copyDcSettings(const std::string& target, const std::string& source);
-    // Does nothing when there is no such setting.
+    // Copies the setting `name`. Does nothing when `source` doesn't have it.
     static void copyOne(const std::string& target, const std::string& source,
                         std::string_view name);
 

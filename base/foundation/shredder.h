@@ -1,5 +1,6 @@
-// The holder of a secret: a password, a key, a hash. Its bytes are overwritten before their memory
-// is given back, also when it grows, is assigned to or moved from. Hand it on as a view.
+// A string for a secret, such as a password, a key or a hash. Its bytes are overwritten before
+// their memory is freed, also when it grows, is assigned to or is moved from. Pass it on as a
+// `std::string_view`; a copy in a `std::string` would not be wiped.
 #pragma once
 
 #include <string.h>
@@ -51,8 +52,8 @@ public:
     }
 
 private:
-    // Keeps even a short secret on the heap. Inside the string object, every swap would leave
-    // copies of it behind.
+    // Forces even a short secret onto the heap. In the small-string buffer, every swap would leave
+    // a copy of it behind.
     std::string& makeRoom(size_t size) {
         if (size > 0) m_secret.reserve(size + sizeof m_secret);
         return m_secret;

@@ -31,7 +31,7 @@ constexpr uint32_t ACCOUNTS = 21;
 
 constexpr std::string_view EXTENDED_PREFIX = "<SID=";
 
-// Each between two blanks.
+// The well-known SIDs. Each stands between two blanks, so that a search matches whole SIDs only.
 constexpr std::string_view WELL_KNOWN =
     " S-1-0 S-1-0-0 S-1-1 S-1-1-0 S-1-2 S-1-2-0 S-1-2-1 S-1-3 S-1-3-0 S-1-3-1 S-1-3-2 S-1-3-3"
     " S-1-3-4 S-1-4 S-1-5 S-1-5-1 S-1-5-2 S-1-5-3 S-1-5-4 S-1-5-6 S-1-5-7 S-1-5-8 S-1-5-9"
@@ -58,8 +58,8 @@ SID fromEscapedString(std::string_view text) {
     return requireBinary(hexToBytes(digits));
 }
 
-// Only SIDs whose length leaves two padding characters, as that of an account does: other texts
-// that begin with an "A" are names.
+// Accepts only base64 that ends with "==", as that of an account's SID does. Other texts that begin
+// with "A" are names.
 SID fromB64String(std::string_view text) {
     std::string base64(text);
     std::erase_if(base64, [](char c) { return IsSpaceChar(c); });

@@ -1,6 +1,6 @@
-// A question that a higher layer answers. The folder that asks declares the slot
-// with a safe default ("could not ask", never "there is none"), the other one fills it when the
-// program starts. Slots are function-local statics that are never destroyed.
+// A function through which a lower layer calls a higher layer. The lower layer declares the slot
+// with a safe default (which reports "could not ask", never "there is none"), and the higher layer
+// fills it when the program starts. Slots are function-local statics that are never destroyed.
 #pragma once
 
 #include <functional>
@@ -21,7 +21,7 @@ public:
     explicit Slot(Function fallback)
         : m_fallback(std::make_shared<const Function>(std::move(fallback))), m_answer(m_fallback) {}
 
-    // An empty function brings back the default.
+    // Installs the function that calls go to. An empty function restores the default.
     void fill(Function answer) {
         auto next = answer ? std::make_shared<const Function>(std::move(answer)) : m_fallback;
         const std::lock_guard hold(m_mutex);

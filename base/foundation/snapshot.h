@@ -1,5 +1,5 @@
-// A value that many threads read and few change. Readers keep the state that they took for as long
-// as they like; a change makes a new state.
+// A value that many threads read and few change. A reader gets an immutable copy, which stays valid
+// for as long as the reader holds the pointer; a change replaces the copy that later readers get.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ public:
     Snapshot() = default;
     explicit Snapshot(Value value) { set(std::move(value)); }
 
-    // Null until a value is set.
+    // The current value; null when no value is set.
     Pointer get() const {
         const std::lock_guard hold(m_mutex);
         return m_value;

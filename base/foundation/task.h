@@ -1,5 +1,5 @@
-// Work for the queues of runqueue.h. A task says what it does and, where that differs from "once,
-// at once", when: override what applies.
+// Tasks for the queues of runqueue.h. By default a task runs once, as soon as possible; override
+// the members of QueueAble to delay it, repeat it or drop duplicates.
 #pragma once
 
 #include <chrono>
@@ -12,7 +12,8 @@
 class Runnable {
 public:
     virtual ~Runnable() = default;
-    // Runs on the queue's thread. What it throws is logged and ends only this run.
+    // Does the work, on the queue's thread. A std::exception that it throws is logged and doesn't
+    // stop the queue.
     virtual void run() = 0;
 };
 
@@ -20,24 +21,28 @@ namespace zorv {
 
 class QueueAble : public Runnable {
 public:
-    // Names the task in the log, and tells equal requests from others. It never changes.
+    // The key that names the task in the log and identifies duplicates. It must never change.
     virtual std::string_view getKey() const { return {}; }
-    // Whether this task and a queued one with the same key are one request too many.
+    // Whether a queued task with the same key counts as a duplicate when this task is posted.
     virtual bool allowDeDup() const { return false; }
-    // Asked of the queued task then: true drops the new one, false the queued one.
+    // Called on the queued task when a duplicate is posted. True drops the new task, false drops
+    // the queued task.
     virtual bool keepQueuedDuplicate(Clock::Monotonic /*startOfNewTask*/) const { return false; }
 
-    // When a time queue starts the task. The default is at once.
+    // The time at which a time queue starts the task: a point in time, despite the name. The
+    // default is "at once".
     virtual Clock::Monotonic getDelay() const { return {}; }
     virtual void setDelay(Clock::Monotonic) {}
-    // Added to the start whenever the task is posted, so that many hosts don't ask at once.
+    // A delay that a time queue adds to the start time at every post, so that many hosts don't ask
+    // their servers at the same moment.
     virtual std::chrono::seconds computeRandomDelay() { return {}; }
 
-    // A periodic task sets its next start in `reschedule`, after each run.
+    // After each run of a periodic task, a time queue calls `reschedule`, which must set the next
+    // start time, and posts the task again.
     virtual bool isPeriodic() const { return false; }
     virtual void reschedule() {}
 
-    // Given by the time queue; the thread's tag in the log while the task runs.
+    // The time queue sets the name, and uses it as the thread's tag in the log while the task runs.
     void setName(std::string name) { m_name = std::move(name); }
     const std::string& getName() const { return m_name; }
 
@@ -45,8 +50,8 @@ private:
     std::string m_name;
 };
 
-// Starts after a random time up to `queueable.random.delay.interval`. It is drawn once for the
-// whole process.
+// A task that starts after a random delay of up to `queueable.random.delay.interval`. All tasks of
+// a process get the same delay, until that key changes.
 class RandomDelayQueueAble : public QueueAble {
 public:
     Clock::Monotonic getDelay() const override { return m_start; }
@@ -57,7 +62,8 @@ private:
     Clock::Monotonic m_start = monotonicNow();
 };
 
-// Calls a function after `interval`; a periodic one again, `interval` after each run's end.
+// A task that calls a function after `interval`. A periodic event runs again `interval` after the
+// end of each run.
 class TimedEvent final : public QueueAble {
 public:
     TimedEvent(std::string key, std::chrono::seconds interval, std::function<void()> callback,

@@ -1,4 +1,4 @@
-// For tests: what is logged while a CapturedLog exists.
+// For tests: captures what is logged while a CapturedLog exists.
 #pragma once
 
 #include <unistd.h>
@@ -12,7 +12,7 @@
 
 namespace zorv {
 
-// Make it after the configuration was last loaded, since a load configures the log anew.
+// Create it after the last load of the configuration, since every load reconfigures the log.
 class CapturedLog final {
 public:
     explicit CapturedLog(const std::string& level = "INFO") {

@@ -1,5 +1,5 @@
-// Text as the whole tree handles it: UTF-8 in `std::string`. Only ASCII letters have a case here,
-// in every locale. Decimal text of a number is `std::to_string`; characters are classed in
+// Helpers for text, which is UTF-8 in `std::string`. Whatever the locale, only ASCII letters have
+// upper and lower case here. For decimal numbers use `std::to_string`; the character classes are in
 // safe/text.h.
 #pragma once
 
@@ -15,9 +15,9 @@
 
 namespace zorv {
 
-// Printf-style text of any length.
+// Formats like `sprintf`, into a string of any length.
 std::string VS(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// The same for functions that take such arguments themselves.
+// Like `VS`, with a `va_list`.
 std::string formatList(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
 
 enum class Case { exact, ignored };
@@ -27,7 +27,7 @@ std::string lower(std::string_view text);
 std::u16string upperWide(std::u16string_view text);
 std::u16string lowerWide(std::u16string_view text);
 
-// Without blanks, tabs, line ends, vertical tabs and form feeds at both ends.
+// The text without the white space (blank, \t, \n, \r, \v, \f) at both of its ends.
 std::string trim(std::string_view text);
 
 bool equalNoCase(std::string_view a, std::string_view b);
@@ -49,21 +49,23 @@ bool listContains(const List& list, std::string_view value, Case match) {
     return false;
 }
 
-// Whether a shell pattern of the list matches the text.
+// Whether any of the shell wildcard patterns (see fnmatch(3)) matches the text.
 bool matchesAnyPattern(const std::vector<std::string>& patterns, std::string_view text, Case match);
 
-// The pieces between delimiters, without empty ones.
+// Splits the text at each character of `delimiters`, and drops empty pieces.
 std::vector<std::string> tokenize(std::string_view text, std::string_view delimiters);
-// The same with the empty ones: n delimiters give n + 1 pieces.
+// Like `tokenize`, but these keep empty pieces: n delimiters give n + 1 pieces.
 std::vector<std::string> splitAny(std::string_view text, std::string_view delimiters);
 std::vector<std::string> splitChar(std::string_view text, char delimiter);
-// A delimiter right behind a backslash doesn't split; both stay in the piece.
+// Splits the text at each delimiter that doesn't follow a backslash. An escaped delimiter stays in
+// its piece, with the backslash.
 std::vector<std::string> splitEscaped(std::string_view text, std::string_view delimiters,
                                       bool keepEmpty);
 
-// The whole text when there is no separator in it.
+// The text before the first `separator`; the whole text when there is no separator.
 std::string substringBefore(std::string_view text, std::string_view separator);
-// Appends `separator` and `tail` unless the text contains the separator, as a realm to a name.
+// Appends `separator` and `tail` unless the text contains the separator already, for example "@"
+// and a realm to a user name.
 std::string appendIfMissing(std::string_view text, std::string_view separator,
                             std::string_view tail);
 
@@ -101,8 +103,8 @@ std::string joinLimited(const List& list, size_t limit) {
     return joined;
 }
 
-// The number that the whole text is; nothing when there is anything else in it or the number
-// doesn't fit. For what comes from outside.
+// Parses the whole text as a number. Returns nothing when the text holds anything else or the
+// number doesn't fit. Use this for untrusted input.
 template <std::integral Number>
 std::optional<Number> parseNumber(std::string_view text, int base = 10) {
     Number number{};
@@ -112,20 +114,21 @@ std::optional<Number> parseNumber(std::string_view text, int base = 10) {
     return number;
 }
 
-// The number that the text begins with, 0 when there is none. "0x" makes it hexadecimal, another
-// leading zero octal; the low 32 bits count.
+// Parses the number at the start of the text, and returns its low 32 bits; 0 when there is no
+// number. The number is hexadecimal after "0x", and octal after another leading zero.
 uint32_t strToUInt(std::string_view text);
-// The decimal number that the text begins with, 0 when there is none.
+// Parses the decimal number at the start of the text; 0 when there is no number.
 int64_t stringToInt64(std::string_view text);
 
-// Base 16 (lower-case digits, a negative number as its two's complement), 8, or 10.
+// Format a number in base 16 (with lower-case digits) or 8; any other `base` means 10. In base 16
+// and 8 a negative number appears as its two's complement.
 std::string intToString(int number, int base = 10);
 std::string uintToString(unsigned number, int base = 10);
 std::string uint64ToString(uint64_t number, int base = 10);
 // "true" or "false".
 std::string boolToString(bool value);
 
-// Local time as "Thu Jan  1 00:00:00 1970".
+// Formats a time in the local time zone, as in "Thu Jan  1 00:00:00 1970".
 std::string timeToString(time_t time);
 
 // Whether all characters are printable ASCII.
@@ -135,7 +138,8 @@ bool isPrintable(std::string_view text);
 // get a backslash; unprintable characters become "\n", "\t", "\f", "\r" or "\0x1b".
 std::string escapeSpecialChars(std::string_view text);
 
-// "0:1B:63:84:45:e6" and the like.
+// Whether the text is an Ethernet address: six hexadecimal numbers up to ff with colons between
+// them, such as "0:1B:63:84:45:e6".
 bool isValidEtherAddress(std::string_view text);
 
 }  // namespace zorv

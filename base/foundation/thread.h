@@ -1,4 +1,5 @@
-// A thread with the stack size and the priority that the configuration asks for.
+// A thread whose stack size and priority come from `quorad.clients.threads.stacksize` and
+// `quorad.clients.threads.priority`.
 #pragma once
 
 #include <pthread.h>
@@ -12,30 +13,34 @@
 class Thread final {
 public:
     Thread();
-    // Stops the thread first when it was neither joined nor detached. A detached one must have
-    // ended.
+    // Calls `stop` unless the thread was joined or detached. A detached thread must have ended
+    // before its object is destroyed.
     ~Thread();
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
 
-    // Once per object. Throws SystemException when the system has no room for a thread.
+    // Runs `function` on a new thread. Call it only once per object. Throws SystemException when
+    // the system can't create a thread.
     void start(std::string name, std::function<void()> function);
     void join();
     void detach();
 
-    // Asks the thread to end: `isCancelled` turns true there and `sleep` returns. What else it
-    // waits for must be woken by the caller.
+    // Asks the thread to end: `isCancelled` becomes true, and a `sleep` of that thread returns. The
+    // caller must wake the thread from any other wait.
     void cancel();
     bool isCancelled() const;
+    // Cancels the thread and joins it.
     void stop();
 
     const std::string& name() const { return m_name; }
 
-    // The object of the calling thread; null on threads that were started otherwise.
+    // The Thread object of the calling thread; null when no Thread started it.
     static Thread* current();
-    // False when the thread was cancelled before the time was over.
+    // Sleeps for `length`. Returns false when the calling thread was cancelled before the time was
+    // over.
     static bool sleep(std::chrono::nanoseconds length);
-    // Changes the calling thread's real-time priority, when the configuration gives it one.
+    // Adds `delta` to the calling thread's real-time priority. Does nothing unless
+    // `quorad.clients.threads.priority` is set.
     static void changePriority(int delta);
     // How many Thread objects exist.
     static int count();
@@ -53,7 +58,8 @@ private:
     bool m_cancelled = false;
 };
 
-// Binds the calling thread, and those it starts later, to the first processor, or releases it.
+// With `mono`, binds the calling thread and the threads that it starts later to processor 0.
+// Without, allows them all processors.
 void SetMonoProcessor(bool mono);
-// How many processors that left to use.
+// The number of processors that the last `SetMonoProcessor` allowed; 1 before its first call.
 int processorsInUse();

@@ -5,7 +5,7 @@
 
 namespace zorv {
 
-// The number alone, such as "5.3.0".
+// The version number, such as "5.3.0".
 std::string productVersion();
 // The product's name and the number, such as "Velmorix 5.3.0".
 std::string productVersionText();

@@ -9,13 +9,13 @@
 namespace zorv {
 namespace {
 
-// Stands for accounts of another source, as in "+@admins::::::".
+// Whether the line refers to the accounts of another name service, as "+@admins::::::" does.
 bool isCompatibilityEntry(std::string_view name) {
     return name.starts_with('+') || name.starts_with('-');
 }
 
-// The fields of the next line that can be an entry: at least `needed` of them, `wanted` in all.
-// Nothing at the end of the file.
+// The fields of the next line that has at least `needed` fields, padded or cut to `wanted` fields.
+// Empty at the end of the file.
 std::vector<std::string> nextFields(AccountFile& file, size_t needed, size_t wanted) {
     while (file.position < file.text.size()) {
         const size_t end = std::min(file.text.find('\n', file.position), file.text.size());
@@ -32,7 +32,8 @@ std::vector<std::string> nextFields(AccountFile& file, size_t needed, size_t wan
     return {};
 }
 
-// Whether the field is a number that can stand in an entry of that name.
+// Parses a user or group id into `id`, and returns whether it is valid. Only a compatibility entry
+// may leave the field empty.
 bool readId(const std::string& field, std::string_view name, uint32_t& id) {
     if (field.empty()) return isCompatibilityEntry(name);
     const auto number = parseNumber<uint32_t>(field);

@@ -12,7 +12,7 @@
 
 namespace zorv {
 
-// What the login records of the system have room for.
+// The longest user name that fits into the system's login records (utmp).
 constexpr size_t maxUserNameLength() { return 32; }
 
 struct PasswdEntry {
@@ -32,7 +32,7 @@ struct GroupEntry {
     std::vector<std::string> members;
 };
 
-// A file as it was when it was opened, and how far it has been read.
+// The content that a file had when it was opened, and the position of the next line to read.
 struct AccountFile {
     std::string text;
     size_t position = 0;
@@ -44,12 +44,14 @@ constexpr const char* LOCAL_GROUP_PATH = "/etc/group";
 AccountFile openPasswdFile(const std::string& path = LOCAL_PASSWD_PATH);
 AccountFile openGroupFile(const std::string& path = LOCAL_GROUP_PATH);
 
-// The next entry, nothing at the end. Lines that are no entries are passed over; those that begin
-// with "+" or "-" and stand for other sources count as entries, with 0 for a missing number.
+// Return the next entry, or nothing at the end of the file. Comments and malformed lines are
+// skipped. Compatibility lines, which begin with "+" or "-" and refer to another name service, are
+// returned as entries, with 0 for a missing id.
 std::optional<PasswdEntry> nextPasswdEntry(AccountFile& file);
 std::optional<GroupEntry> nextGroupEntry(AccountFile& file);
 
-// These find accounts only, never "+" and "-" entries.
+// Look up an account in /etc/passwd or /etc/group; nothing when there is no such account.
+// Compatibility lines never match.
 std::optional<PasswdEntry> localGetpwnam(std::string_view name);
 std::optional<GroupEntry> localGetgrnam(std::string_view name);
 std::optional<PasswdEntry> getpwuidLocal(uid_t uid);
@@ -57,11 +59,12 @@ std::optional<GroupEntry> getgrgidLocal(gid_t gid);
 std::optional<std::string> localUserNameByUid(uid_t uid);
 std::optional<std::string> localGroupNameByGid(gid_t gid);
 
-// Whether this thread is inside one of the look-ups above. Code that they reach, such as the log,
-// must then not look an account up itself.
+// Whether the calling thread is inside one of the look-ups above. Code that a look-up calls, such
+// as the log, must then not look up an account itself.
 bool insideLocalLookup();
 
-// The primary group first, then each group that lists the user.
+// The ids of a user's groups, without duplicates: `primaryGroup` first, then each group in
+// /etc/group that lists the user.
 std::vector<gid_t> localGroupsOfUser(std::string_view user, gid_t primaryGroup);
 
 }  // namespace zorv

@@ -21,8 +21,8 @@ struct CloseDirectory {
     void operator()(DIR* directory) const { closedir(directory); }
 };
 
-// Shows `visit` the owner of each entry until it returns false. Entries that are no processes
-// belong to root.
+// Calls `visit` with the owner of each entry of /proc, until it returns false. Entries that are no
+// processes belong to root.
 template <class Visit>
 void visitProcessOwners(Visit visit) {
     const std::unique_ptr<DIR, CloseDirectory> processes(opendir("/proc"));
@@ -31,7 +31,7 @@ void visitProcessOwners(Visit visit) {
         if (entry->d_name[0] == '.') continue;
         struct stat process;
         if (fstatat(dirfd(processes.get()), entry->d_name, &process, 0) != 0) {
-            // It has ended.
+            // The process has ended meanwhile.
             LOG_ERRNO(logger, DEBUG, errno, "Skipping /proc/%s: stat failed", entry->d_name);
             continue;
         }

@@ -1,4 +1,4 @@
-// Who uses this host now.
+// The users that are active on this host.
 #pragma once
 
 #include <sys/types.h>
@@ -8,13 +8,14 @@
 
 namespace zorv {
 
-// The users that own processes, root and the caller always among them. Throws SystemException when
-// the processes can't be listed.
+// The ids of all users that own a process, which always include root and the caller. Throws
+// SystemException when /proc can't be listed.
 std::set<uid_t> CurrentUsers();
-// Whether the user owns one. For several users `CurrentUsers` costs as much as for one.
+// Whether `user` owns a process. Each call scans /proc, so call `CurrentUsers` once to test several
+// users.
 bool IsActiveUsername(uid_t user);
 
-// The names of those with a login session on a terminal.
+// The names of the users that have a live login session according to utmp.
 std::set<std::string> CurrentUsers_UTMP();
 
 }  // namespace zorv

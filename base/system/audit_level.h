@@ -1,4 +1,5 @@
-// Whether a user's sessions are audited, as the flags of their roles say.
+// The audit level, which says whether a user's sessions are audited. It comes from the flags of the
+// user's roles.
 #pragma once
 
 #include <string_view>
@@ -11,13 +12,13 @@ enum AuditLevel : int { AUDIT_IF_POSSIBLE = 0, AUDIT_NOT_REQUESTED = 1, AUDIT_RE
 constexpr unsigned FLAG_AUDIT_NOT_REQUESTED = 0x10;
 constexpr unsigned FLAG_AUDIT_REQUIRED = 0x20;
 
-// "Required" wins when both flags are set.
+// The level that the flags stand for. AUDIT_REQUIRED wins when both flags are set.
 constexpr AuditLevel auditLevelFromFlags(unsigned flags) {
     if (flags & FLAG_AUDIT_REQUIRED) return AUDIT_REQUIRED;
     return flags & FLAG_AUDIT_NOT_REQUESTED ? AUDIT_NOT_REQUESTED : AUDIT_IF_POSSIBLE;
 }
 
-// "Unknown" for a number that is no level.
+// The name of a level; "Unknown" for a number that is no level.
 constexpr std::string_view auditLevelToString(int level) {
     constexpr std::string_view NAMES[] = {"AuditIfPossible", "AuditNotRequested", "AuditRequired"};
     return level >= AUDIT_IF_POSSIBLE && level <= AUDIT_REQUIRED ? NAMES[level] : "Unknown";

@@ -18,7 +18,8 @@ namespace {
 
 LogCategory logger("util.cmdexec");
 
-// Never a closed descriptor: the first file that the program opens would get its output.
+// Opens the file for a program's output, or else /dev/null. With its output closed, the program
+// would write into the first file that it opens.
 Descriptor openOutput(const std::string& path) {
     if (!path.empty()) {
         Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));

@@ -1,5 +1,5 @@
-// Running the programs that the configuration names. There is no shell, and so no quoting either:
-// blanks separate the words of a command line.
+// Runs the programs that the configuration names. No shell is involved, so there is no quoting:
+// blanks always separate the words of a command line.
 #pragma once
 
 #include <string>
@@ -9,19 +9,20 @@
 
 namespace zorv {
 
-// Starts the program `words[0]`, which is a path, and logs how it failed. Returns what `spawnfve`
-// does. Unless the options give descriptors, there is nothing for it to read, and what it writes is
-// added to `outputFile`, or lost without one.
+// Runs the program at the path `words[0]` through `spawnfve`, returns its result, and logs a
+// failure. Unless `options.descriptors` is set, the program reads from /dev/null, and its output is
+// appended to `outputFile`, or dropped when that is empty.
 int CmdExec(const std::vector<std::string>& words, SpawnMode mode, SpawnOptions options = {},
             const std::string& outputFile = {});
 
-// Runs a program that the administrator has named for an event. The whole text is its path. It is
-// ended when it still runs at the deadline. Throws FileSecurityException when anybody else could
-// have changed it.
+// Runs a hook, a program that the administrator has configured for an event, without arguments, and
+// returns what `CmdExec` returns. The hook gets SIGTERM when it still runs at the deadline. Throws
+// FileSecurityException when the program fails the checks of `DoFileSecChk`.
 int runHook(const std::string& path, Deadline deadline);
 
-// Starts the command that tells the DNS server of this host's addresses, when the configuration
-// wants that. Returns 0 when it doesn't, the process id, or -1.
+// Starts `quorad.dynamic.dns.command`, which registers this host's addresses in DNS, and doesn't
+// wait for it. Returns its process id, -1 when it can't be started, or 0 when
+// `quorad.dynamic.dns.enabled` is off.
 int DynamicDnsUpdate();
 
 }  // namespace zorv

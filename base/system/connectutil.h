@@ -1,4 +1,4 @@
-// Connecting, sending and receiving with an end to every wait. Nothing here throws.
+// Connecting, sending and receiving on sockets, with a limit on every wait. Nothing here throws.
 #pragma once
 
 #include <netinet/in.h>
@@ -13,33 +13,36 @@
 
 namespace zorv {
 
-// 0, ETIME when the deadline passed, else the errno value of the failure.
+// Connects the socket. Returns 0, ETIME when the deadline passed, or the errno value of the
+// failure.
 int connectWithTimeout(int socket, const sockaddr_in& address, Deadline deadline);
-// The same with fewer system calls, for a socket that was made non-blocking.
+// Like `connectWithTimeout`, with fewer system calls, for a socket that is non-blocking already.
 int connectNonBlocking(int socket, const sockaddr_in& address, Deadline deadline);
 
-// Whether the TCP port accepts connections: 0, 1 when it refuses or can't be reached, -1 when it
-// doesn't answer in the time that the configuration allows.
+// Tests a TCP port. Returns 0 when it accepts a connection, 1 when it refuses or is unreachable,
+// and -1 when it doesn't answer within `quorad.tcp.connect.timeout`.
 int checkTcpConnect(const sockaddr_in& address);
 
-// What these return when the deadline passed; errno is ETIME then.
+// What the two functions below return when the deadline passed; errno is then ETIME.
 constexpr ssize_t IO_TIMED_OUT = -2;
 
-// Each makes one transfer and returns its size, or -1 with errno. 0 from reading: the peer has
-// closed. A peer that is gone raises no SIGPIPE.
+// Each makes one transfer, which may be partial, and returns the number of bytes, IO_TIMED_OUT, or
+// -1 with errno. A read of 0 bytes means that the peer has closed. Writing to a closed peer raises
+// no SIGPIPE.
 ssize_t readWithTimeout(int socket, void* buffer, size_t size, Deadline deadline);
 ssize_t writeWithTimeout(int socket, std::string_view bytes, Deadline deadline);
 
-// The other side as "10.1.2.3:389"; empty when there is none.
+// The peer's address and port, such as "10.1.2.3:389"; empty when the socket is not connected.
 std::string getPeerName(int socket);
 
-// Both try all TCP ports of a dotted IPv4 address at once.
+// The two functions below try the given TCP ports of the dotted IPv4 address `ip` in parallel.
 
-// 0 as soon as one of them accepts, or when there are none to try; else an errno value, ETIMEDOUT
-// when the deadline passed. A refusal is no answer: firewalls send it for hosts that are gone.
+// Returns 0 as soon as one port accepts, or when `ports` is empty. Otherwise returns an errno
+// value, ETIMEDOUT when the deadline passed. A refused connection doesn't count as a sign of life,
+// since firewalls also refuse on behalf of hosts that are gone.
 int CheckIPAliveWithTimeout(const std::string& ip, const std::vector<int>& ports,
                             Deadline deadline);
-// Those that accept before the deadline, in the order given.
+// The ports that accept a connection before the deadline, in the order of `ports`.
 std::vector<int> CheckGoodPort(const std::string& ip, const std::vector<int>& ports,
                                Deadline deadline);
 

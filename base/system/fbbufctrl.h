@@ -1,4 +1,7 @@
-// Shares out a caller's buffer from both ends, as the functions that fill a `hostent` need it.
+// Allocates pieces of a caller's buffer from its front (the "f" functions) and from its back (the
+// "b" functions), as `gethostbyname_r` and its kin need to fill a `hostent`. The pieces live as
+// long as the buffer and are never freed. An allocation that doesn't fit throws BufferFullException
+// with the code ENOSPC and takes no space.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +11,7 @@
 // of these throw BufferFullException with ENOSPC and take nothing.
 class FBBufCtrl final {
 public:
-    // Alignments are powers of two; 0 and 1 are none.
+    // `alignment` applies to both ends. It is a power of two; 0 and 1 mean no alignment.
     FBBufCtrl(void* buffer, size_t size, size_t alignment);
 
     void setFrontAlign(size_t alignment) { m_frontAlign = alignment; }
@@ -23,10 +26,10 @@ public:
 
     void* fCopy(std::string_view bytes);
     void* bCopy(std::string_view bytes);
-    // With a terminator.
+    // Copy the text and add a terminating zero.
     char* fStrdup(std::string_view text);
     char* bStrdup(std::string_view text);
-    // Formats at the front, without alignment.
+    // Formats like `sprintf` into space at the front, which is not aligned first.
     char* fsprintf(const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 private:

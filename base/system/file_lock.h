@@ -1,5 +1,5 @@
-// Locks on whole files between processes. They belong to the process: they end when it does, and
-// also when it closes any descriptor of the file.
+// Whole-file locks between processes (fcntl locks). A lock belongs to the process: it is released
+// when the process ends, and also when the process closes any descriptor of the file.
 #pragma once
 
 #include <sys/types.h>
@@ -10,14 +10,16 @@
 
 namespace zorv {
 
-// Takes the write lock without waiting. Returns 0 when this process holds it now, the process id
-// of whoever else holds it, or -1 with errno; EAGAIN when the holder can't be told.
+// Tries to take the write lock, without waiting. Returns 0 when this process now holds it, the
+// process id of another holder, or -1 with errno. EAGAIN means that the holder's id is unknown, as
+// when it runs in another container.
 pid_t probeWriteLock(int descriptor);
-// 0, or -1 with errno.
+// Releases the lock. Returns 0, or -1 with errno.
 int releaseWriteLock(int descriptor);
 
-// Opens a lock file, or makes it; what else stands at the path is removed. The file is locked or
-// not as `lock` says (see `probeWriteLock`). A `mode` other than 0 is given to it.
+// Opens or creates a lock file and tries to lock it; `lock` receives the result of
+// `probeWriteLock`. Anything at `path` that is not a regular file is removed first. A `mode` other
+// than 0 becomes the file's mode. The descriptor is negative when the file can't be opened.
 Descriptor openAndLockFile(const std::string& path, pid_t& lock, mode_t mode = 0);
 
 }  // namespace zorv

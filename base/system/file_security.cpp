@@ -38,7 +38,7 @@ struct stat statusOf(const std::string& path) {
                                 error == EACCES ? SECURE_OPEN_NO_PERMISSION : SECURE_OPEN_MISSING);
 }
 
-// Why anybody could put something else into the directory.
+// The reason why another user could change the directory's entries; SECURE_OPEN_OK when none could.
 int weaknessOf(const std::string& directory) {
     const struct stat status = statusOf(directory);
     if (status.st_mode & S_IWOTH) return SECURE_OPEN_WRITABLE_BY_OTHERS;
@@ -62,7 +62,7 @@ Way follow(const std::string& path) {
         way.weakness = weaknessOf(directory);
         way.weakDirectory = directory;
     };
-    // What is still to go, the next name last.
+    // The path components that are still to be resolved; the next one is at the back.
     std::vector<std::string> names;
     const auto turnTo = [&](const std::string& next) {
         if (next.starts_with('/')) enter("/");

@@ -1,8 +1,8 @@
-// Whether a file that an administrator named can be trusted: root runs it, or believes it.
+// Checks whether root may run, or trust the content of, a file that an administrator has named.
 //
-// Nobody but the system's own accounts may be able to put another file in its place, on any way
-// that leads to it. Both functions throw FileSecurityException, with the file or the directory
-// that is at fault, when that can't be said.
+// Every directory on the way to the file must belong to a system account (see `isSafeSystemUid`)
+// and must not be world-writable, or another user could swap the file. When a check fails, both
+// functions throw FileSecurityException with the file or directory at fault.
 #pragma once
 
 #include <string>
@@ -11,17 +11,18 @@ namespace zorv {
 
 enum FileSecCheck : int {
     MUST_BE_EXECUTABLE = 1,
-    // The file's owner is the system, and neither group nor others may write.
+    // The file must belong to a system account, and must not be writable by its group or by others.
     CHECK_OWNER_AND_MODE = 2,
-    // Without this a link is refused.
+    // The path may be a symbolic link, whose target is then checked.
     FOLLOW_SYMLINK = 4,
 };
 
-// Returns the path to use: the one given, or where it leads when somebody could change a link.
+// Checks a regular file at an absolute path; `checks` is a sum of FileSecCheck flags. Returns the
+// path to use: `path` itself, or the target of the link when another user could change the link.
 std::string DoFileSecChk(const std::string& path, int checks);
 
-// Looks at each directory in which the system looks something up on the way to `path`, those
-// behind links included. Returns the path without links.
+// Checks each directory that the kernel passes on the way to `path`, including the directories
+// behind links. Returns the path with all links resolved.
 std::string DoWorldWritableCheck(const std::string& path);
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
-// What the platform adds to the FIPS policy (base/kerberos/fips.h). This build never starts FIPS
-// mode, so everything passes.
+// The platform's part of the FIPS policy in base/kerberos/fips.h. This build never enters FIPS
+// mode, so nothing is filtered or refused.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace zorv {
 inline std::string fipsFilterText(std::string_view text) { return std::string(text); }
 inline bool fipsAlwaysAllowed() { return true; }
 
-// Whether this operating system can have a FIPS mode.
+// Whether the operating system is one that offers a FIPS mode.
 bool isFipsPlatform();
 
 }  // namespace zorv

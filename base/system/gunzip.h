@@ -1,12 +1,12 @@
-// Unpacking what `gzipFile` has made.
+// Decompresses gzip files, such as those of `gzipFile`.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// Writes the content of `source` into `target`, which appears when it is complete. A file that
-// isn't compressed is copied. Returns 0 or an errno value, EBADMSG for a damaged file.
+// Decompresses `source` into `target`, which appears only when it is complete. A source that isn't
+// compressed is copied. Returns 0 or an errno value; EBADMSG means that the source is damaged.
 int gunzipFile(const std::string& source, const std::string& target);
 
 }  // namespace zorv

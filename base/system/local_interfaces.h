@@ -12,16 +12,16 @@ struct LocalInterface {
     std::string name;
     unsigned flags;  // IFF_UP and others
     SockAddr address;
-    SockAddr netmask;  // empty when the system doesn't tell
+    SockAddr netmask;  // empty when the interface has no netmask
 };
 
 enum class InterfaceState : int { any = 0, up = 1, running = 2, upOrRunning = 3 };
 
-// One entry for each address, in the system's order; the loopback interface is left out. Throws
-// SystemException when the system doesn't tell.
+// Lists the addresses of the interfaces that are in `state`, in the system's order, without the
+// loopback interface. Throws SystemException when `getifaddrs` fails.
 std::vector<LocalInterface> getLocalInterfaces(InterfaceState state, bool withIPv6);
 
-// Whether an interface is running that has an IPv4 address.
+// Whether any running interface other than the loopback has an IPv4 address.
 bool hasActiveInterface();
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// The address of a peer: IPv4 with a port. IPv6 can be named, but is not spoken yet.
+// The IPv4 address and the port of a peer. The type IPv6 exists, but such addresses are refused.
 #pragma once
 
 #include <netinet/in.h>
@@ -14,25 +14,26 @@ class NetAddr final {
 public:
     enum Type : int { IPv4 = 0, IPv6 = 1 };
 
-    // IPv4, without an address.
+    // An empty address of the type IPv4.
     NetAddr() = default;
 
-    // "10.1.2.3" or "10.1.2.3:389". Throws NetAddrException, rc 1, when it is no address, and
-    // BadDataException for IPv6.
+    // Parses "10.1.2.3" or "10.1.2.3:389". Throws NetAddrException with the code 1 for a malformed
+    // address, and BadDataException for the type IPv6.
     void init(Type type, std::string_view text);
-    // The address as messages carry it. Throws NetAddrException, rc 2, for a wrong size, and
-    // BadDataException for IPv6.
+    // Takes the four bytes of an address in network order, with port 0. Throws NetAddrException
+    // with the code 2 for any other size, and BadDataException for the type IPv6.
     void init(Type type, const void* bytes, size_t size);
     void init(in_addr address, uint16_t port);
 
     Type getType() const { return m_type; }
-    // How many bytes the address has; 0 when there is none.
+    // The size of the address in bytes; 0 when it is empty.
     size_t getLength() const { return m_length; }
-    // In host order.
+    // The port, in host byte order.
     uint16_t getPort() const { return m_port; }
     void setPort(uint16_t port) { m_port = port; }
 
-    // Address and port as the system's calls take them. Throws NetAddrException, rc 3, for IPv6.
+    // Address and port as socket calls take them. Throws NetAddrException with the code 3 for the
+    // type IPv6.
     sockaddr_in getAddr() const;
     // The address without its port. Throws BadDataException for IPv6.
     std::string toString() const;

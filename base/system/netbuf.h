@@ -1,5 +1,5 @@
-// The buffer through which binary messages are built and read: DNS, SMB, NTLM, NDR, security
-// descriptors. Reads and writes happen at a cursor that they move on.
+// A growing byte buffer for building and parsing binary messages: DNS, SMB, NTLM, NDR and security
+// descriptors. Each read or write happens at the cursor and advances it.
 #pragma once
 
 #include <bit>
@@ -20,126 +20,135 @@ class NetBuf final {
 public:
     using ByteOrder = std::endian;
 
-    // Empty, to be written; little-endian, without alignment.
+    // An empty buffer for writing, little-endian and without alignment.
     NetBuf() = default;
-    // A copy of `bytes`, to be read from their start.
+    // A buffer for reading: a copy of `bytes`, with the cursor at the start.
     explicit NetBuf(std::string_view bytes, ByteOrder order = ByteOrder::little);
 
-    // Takes over what `other` holds and leaves it empty.
+    // Moves the content and settings of `other` into this buffer, and leaves `other` empty.
     void take(NetBuf& other);
     // Empties the buffer and drops the link. Byte order and alignment stay.
     void reset();
 
-    // All bytes, whatever the cursor. Valid until the next write.
+    // All the data, wherever the cursor is. The view is valid until the next write.
     std::string_view data() const { return m_bytes; }
     size_t length() const { return m_bytes.size(); }
     size_t capacity() const { return m_capacity; }
     size_t cursor() const { return m_cursor; }
 
-    // These return what was set before.
+    // `setByteOrder`, `setAlignment` and `setCursor` return the previous value.
     ByteOrder setByteOrder(ByteOrder order);
-    // A power of two. After each item the cursor moves on to the next multiple of it.
+    // After each item that is read or written, the cursor advances to the next multiple of
+    // `alignment`, which must be a power of two.
     size_t setAlignment(size_t alignment);
-    // Up to the capacity. Writing behind the data fills the gap with zeros.
+    // The offset may lie beyond the data, up to the capacity; a write there fills the gap with
+    // zeros. A larger offset throws NetBufException.
     size_t setCursor(size_t offset);
-    // Cuts the data, or adds zeros. A cursor beyond the new end is moved there.
+    // Truncates the data or extends it with zeros. A cursor beyond the new end moves to the end.
+    // Returns the previous cursor.
     size_t setLength(size_t length);
 
-    // Reads. Past the end of the data they throw NetBufException, rc 3, and move nothing.
+    // Reading at the cursor. A read past the end of the data throws NetBufException with the code
+    // 3, and leaves the cursor where it was.
     uint8_t getUint8();
     uint16_t getUint16();
     uint32_t getUint32();
-    // Two 32-bit values, the low one first in either byte order.
+    // Reads two 32-bit values; the low half comes first in both byte orders.
     uint64_t getUint64();
-    // Valid until the next write.
+    // The next `count` bytes. The view is valid until the next write.
     std::string_view getBytes(size_t count);
     std::string getByteString(size_t count) { return std::string(getBytes(count)); }
-    // The text up to the next zero byte, which must be there; the cursor passes it.
+    // Reads a zero-terminated text and its terminator. Throws when the terminator is missing.
     std::string getString();
-    // These two move the cursor by exactly their size, whatever the alignment.
+    // These two advance the cursor by exactly the size of the value, ignoring the alignment.
     Guid getGUID();
     SID getSID();
 
-    // Reads elsewhere; the cursor stays.
+    // Reading at an offset. The cursor doesn't move.
     uint8_t getUint8At(size_t offset) const;
     uint16_t getUint16At(size_t offset) const;
     uint32_t getUint32At(size_t offset) const;
     uint64_t getUint64At(size_t offset) const;
     uint32_t getLastUint32() const;
 
-    // Writes. They return the offset at which the item begins.
+    // Writing at the cursor. Each function returns the offset at which its item begins.
     size_t putUint8(uint8_t value);
     size_t putUint16(uint16_t value);
     size_t putUint32(uint32_t value);
     size_t putUint64(uint64_t value);
-    // No bytes write nothing, not even padding.
+    // Writes nothing for an empty `bytes`, not even alignment padding.
     size_t putBytes(std::string_view bytes);
     size_t putString(std::string_view text, bool withTerminator);
     size_t fill(uint8_t byte, size_t count);
     size_t putGUID(const Guid& guid) { return putBytes(guid.bytes()); }
     // Throws BadDataException for the empty SID.
     size_t putSID(const SID& sid);
-    // Zeros up to the next multiple of `boundary`.
+    // Pads with zeros up to the next multiple of `boundary`, a power of two.
     void align(size_t boundary);
 
-    // Writes elsewhere; the cursor stays.
+    // Writing at an offset. The cursor doesn't move.
     void putUint8At(uint8_t value, size_t offset);
     void putUint16At(uint16_t value, size_t offset);
     void putUint32At(uint32_t value, size_t offset);
     void putUint64At(uint64_t value, size_t offset);
     void putBytesAt(std::string_view bytes, size_t offset);
 
-    // Chains a buffer behind this one, so that both go out as one message. `next` must outlive the
-    // link. Throws NetBufException, rc 2, when there is a link already.
+    // Chains `next` behind this buffer, so that both are sent as one message. A buffer passed by
+    // reference must outlive the link. Throws NetBufException with the code 2 when a buffer is
+    // linked already.
     void link(NetBuf& next);
     void link(std::shared_ptr<NetBuf> next);
     std::shared_ptr<NetBuf> unlink();
 
-    // The bytes of the whole chain, and those from the cursor on.
+    // The length of the whole chain; the length and the bytes of the chain from the cursor on.
     size_t chainLength() const;
     size_t remainingLength() const;
     std::string getRemainingBuf() const;
-    // The whole chain in one buffer, its cursor at the start.
+    // A copy of the whole chain in one buffer, with the cursor at the start.
     NetBuf flatten() const;
 
     void dump(Logger::LogLevel level) const;
 
-    // Protocol texts. They stand in the buffer as UTF-16 in its byte order, and are UTF-8 here.
-    // Reading malformed text throws BadDataException, and so does writing malformed text, or one
-    // that is longer than the protocol can say.
+    // The encodings of texts in protocols. Arguments and results are UTF-8; "Unicode" means UTF-16
+    // in the buffer's byte order. Malformed text throws BadDataException, and so does a text that
+    // is too long for the protocol's length field.
 
-    // Labels without compression, as DNS messages carry names.
+    // Writes a name as the labels of a DNS message, without compression.
     void putDNSName(std::string_view name);
 
     std::string getUnicode(size_t units);
-    // Up to the next zero unit, which must be there; the cursor passes it.
+    // Reads a zero-terminated UTF-16 text and its terminator. Throws when the terminator is
+    // missing.
     std::string getUnicodeString();
     size_t putUnicode(std::string_view text, bool withTerminator);
-    // A number, the text's size, and the text. Returns where the text begins.
+    // Writes the 16-bit `number`, the text's size in bytes (16 bits), and the text as UTF-16.
+    // Returns the offset of the text.
     size_t putCountedUnicode(uint16_t number, std::string_view text);
 
-    // NTLM has a descriptor among the fixed fields and the text itself elsewhere, at an offset from
-    // the message's start, `base`.
+    // Read an NTLM security buffer. Its descriptor stands at the cursor and gives the payload's
+    // offset from `base`, the start of the message.
     std::string getSecBufferBytes(size_t base);
     std::string getSecBufferUnicode(size_t base);
-    // `payload` is where the text will stand, and moves on to where the next one will. The texts
-    // are written later in the same order, the first kind from even offsets.
+    // Write the descriptor of an NTLM security buffer. `payload` is the offset at which the text
+    // will stand, and is advanced past the text (by an even number of bytes). The caller writes the
+    // texts later, in the same order.
     size_t putSecBufferHeader(size_t& payload, std::string_view text, bool withTerminator);
     size_t putSecBufferUnicodeHeader(size_t& payload, std::string_view text, bool withTerminator);
 
-    // NDR, the encoding of DCE/RPC. A counted string has a header among the fixed fields and its
-    // body behind them; an empty text has a null pointer and no body.
+    // NDR, the encoding of DCE/RPC. A counted string has a header among the fixed fields
+    // (`putNdrUnicodeHeader`) and a body behind them (`putNdrString`). An empty text has a null
+    // pointer in its header, and no body.
     enum class NdrText : int { bytes = 1, unicode = 2 };
     size_t putNdrUnicodeHeader(std::string_view text, NdrText form = NdrText::unicode);
     size_t putNdrString(std::string_view text, NdrText form = NdrText::unicode);
-    // The same arrays by themselves, also when they are empty. Padding is up to the caller.
+    // Write a conformant varying array, even an empty one. The caller adds any padding.
     size_t putNdrByteArray(std::string_view bytes);
     size_t putNdrUnicodeString(std::string_view text, bool withTerminator);
 
-    // The cursor moves on to a multiple of 4.
+    // Reads a conformant varying array of UTF-16 units, and advances the cursor to a multiple of 4.
     std::string getNdrUnicodeArray();
-    // These read a pointer at the cursor, and what it points to at `base` + `deferred`, which moves
-    // behind it. A null pointer gives an empty value.
+    // Read an NDR pointer at the cursor, and the value that it points to at `base` + `deferred`.
+    // `deferred` is advanced past the value. A null pointer gives an empty value.
     SID getDeferredSID(size_t base, size_t& deferred);
     std::string getDeferredUnicodeString(size_t base, size_t& deferred);
 
@@ -148,12 +157,13 @@ private:
     static constexpr uint32_t FIRST_REFERENT = 0x20000;
 
     size_t aligned(size_t offset) const { return (offset + m_alignment - 1) & ~(m_alignment - 1); }
-    // Moves the cursor past an item and returns where that began.
+    // Advances the cursor past an item of `size` bytes, and returns the item's offset.
     size_t pass(size_t size) { return std::exchange(m_cursor, aligned(m_cursor + size)); }
 
     void requireOffset(size_t offset) const;
     void requireCapacity(size_t offset, size_t size);
-    // Both check that an item of that size can stand there.
+    // Both return the address of an item of `size` bytes: `itemAt` checks that the data contains
+    // it, and `roomAt` grows the data to make room for it.
     const char* itemAt(size_t offset, size_t size) const;
     char* roomAt(size_t offset, size_t size);
 

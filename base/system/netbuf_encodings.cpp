@@ -135,7 +135,7 @@ size_t NetBuf::putNdrUnicodeString(std::string_view text, bool withTerminator) {
         NdrText::unicode);
 }
 
-// How many items there is room for, where they begin, and how many there are.
+// Writes the maximum count, the offset and the actual count, and then the items.
 size_t NetBuf::putNdrArray(std::string_view bytes, NdrText form) {
     const auto count = static_cast<uint32_t>(bytes.size() / static_cast<size_t>(form));
     const size_t start = putUint32(count);

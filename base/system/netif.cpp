@@ -23,7 +23,7 @@ namespace {
 LogCategory logger("smb.util.bsdsockets");
 LogCategory traceLogger("net.trace");
 
-// Of the socket's own buffers, and of one read.
+// The size of the socket's kernel buffers, and of one read.
 constexpr int BUFFER_SIZE = 8192;
 
 [[noreturn]] void fail(const std::string& text, int error,

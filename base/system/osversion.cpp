@@ -165,7 +165,8 @@ std::optional<OSRevision> ubuntuFamily() {
     return found;
 }
 
-// Nothing when the older release files are to be asked.
+// Detects the system from /etc/os-release. Returns nothing when the older release files must
+// decide.
 std::optional<OSRevision> DetectOSRevLinux2() {
     const auto text = contentOf(OS_RELEASE);
     if (!text) return std::nullopt;
@@ -179,7 +180,7 @@ std::optional<OSRevision> DetectOSRevLinux2() {
     const OSRevision found = revisionOf(distribution->name, text->substr(title.size()),
                                         distribution->patterns, OS_RELEASE);
     if (found.name == "unknown") return std::nullopt;
-    // Its own file also tells the edition, but a container may lack it.
+    // /etc/redhat-release also tells the edition, but a container may lack that file.
     if (found.name == "Red Hat Enterprise Linux" && !isFile("/.dockerinit")) return std::nullopt;
     return found;
 }

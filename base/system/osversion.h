@@ -1,4 +1,4 @@
-// Which operating system this is.
+// Detects the operating system and its version.
 #pragma once
 
 #include <sys/utsname.h>
@@ -7,7 +7,7 @@
 
 namespace zorv {
 
-// What couldn't be told is "unknown".
+// A field that could not be detected is "unknown".
 struct OSRevision {
     std::string name = "unknown";
     std::string major = "unknown";
@@ -15,16 +15,16 @@ struct OSRevision {
     // "standard", "server" or "desktop".
     std::string edition = "unknown";
 
-    // As in "12.0"; "unknown" when the name is.
+    // The major and minor version, such as "12.0"; "unknown" when the name is unknown.
     std::string version() const;
     // The numbers that `major` and `minor` begin with; 0 when they begin with none.
     int majorNumber() const;
     int minorNumber() const;
 };
 
-// Reads the host's release files, anew with each call.
+// Detects this host's operating system. Every call reads the release files in /etc again.
 OSRevision OSVersion();
-// The same for a kernel of that name.
+// Like `OSVersion`, with `kernel` in place of the result of `uname`.
 OSRevision DetectOSRev(const utsname& kernel);
 
 }  // namespace zorv

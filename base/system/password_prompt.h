@@ -1,4 +1,4 @@
-// Asking the person at the terminal for a password.
+// Prompts for a password on the terminal.
 #pragma once
 
 #include <string_view>
@@ -7,11 +7,11 @@
 
 namespace zorv {
 
-// The line that is typed, without showing it. When standard input is no terminal, its next line,
-// without a prompt. Only one thread at a time may ask.
+// Shows the prompt and reads a line with echo turned off. When standard input is not a terminal,
+// reads its next line without a prompt. Only one thread at a time may call this.
 //
-// A signal that would end the program does so after the terminal is put right; a program that
-// handles it gets an empty answer.
+// A terminating signal such as SIGINT takes effect after the terminal has been restored. If the
+// program survives the signal, the result is empty.
 Shredder readPasswordFromTty(std::string_view prompt);
 
 }  // namespace zorv

@@ -4,7 +4,7 @@
 
 namespace zorv {
 
-// -1 is nobody's number: the system changes nothing and still tells the current one.
+// -1 is no valid id, so the call changes nothing and only returns the current id.
 uid_t currentFsuid() { return setFsuid(static_cast<uid_t>(-1)); }
 
 gid_t currentFsgid() { return setFsgid(static_cast<gid_t>(-1)); }

@@ -1,4 +1,4 @@
-// Talking to another program through its standard input and output, within a deadline.
+// Runs another program with a given input and collects its output, within a deadline.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 namespace zorv {
 
 struct ProgramResult {
-    // As `waitpid` reports it.
+    // The wait status, as `waitpid` reports it.
     int status = 0;
     // What the program wrote to its standard output.
     std::string output;

@@ -7,13 +7,15 @@
 
 namespace zorv {
 
-// Bytes from the system's random source. Throws KerberosException when it fails.
+// Returns `size` bytes from the kernel's random source. Throws KerberosException when that fails.
 Shredder Generate(size_t size);
 
-// A password of that length, with the kinds of characters that the configuration asks for. When no
-// attempt has them all, the last one all the same.
+// A random password of `size` characters with the character classes that
+// `quorad.random.password.complexity.pattern` requires. When none of the
+// `quorad.random.password.generate.try` attempts has them all, the last attempt is returned.
 Shredder Printable(size_t size);
-// The same; 0 lets the configuration choose the length.
+// Like `Printable`, but a size of 0 picks a length between `quorad.random.password.length.min` and
+// `.max`, as `newPassword` always does.
 Shredder newPasswordSize(size_t size);
 Shredder newPassword();
 

@@ -1,4 +1,4 @@
-// Writing files for which it matters who else could have prepared them.
+// Writing and copying files without trusting what another user may have put at their paths.
 #pragma once
 
 #include <sys/types.h>
@@ -13,8 +13,9 @@
 
 namespace zorv {
 
-// An output stream on a file that passed the checks of `SecureFOpenForWriting`. The constructor
-// throws FileSecurityException when it didn't. Test the stream after `flush`, before it ends.
+// An output stream on a file that passes the checks of `SecureFOpenForWriting`; the constructor
+// throws FileSecurityException otherwise. To detect write errors, flush the stream and test it
+// before it is destroyed.
 class secure_ofstream final : public std::ostream {
 public:
     secure_ofstream(const std::string& path, mode_t mode, WriteMode how);
@@ -28,8 +29,8 @@ private:
     __gnu_cxx::stdio_filebuf<char> m_buffer;
 };
 
-// Copies content and mode of a file that only administrators may have written. What stands at
-// `destination` is replaced in one step; a link there is not followed.
+// Copies the content and mode of a file that passes the checks of `readSecureFile`, and throws as
+// that does. `destination` is replaced atomically; a link there is not followed.
 void secureCopyFile(const std::string& source, const std::string& destination);
 
 }  // namespace zorv

@@ -23,7 +23,7 @@ constexpr uint8_t LAST_KNOWN_TYPE = 19;
 
 bool hasSID(uint8_t type) { return type != COMPOUND && type <= LAST_KNOWN_TYPE; }
 
-// 0 to 3, as ACLs are sorted.
+// The position of the entry's kind in the canonical order of an ACL, 0 to 3.
 int rank(const ACEntry& entry) { return 2 * entry.isInherited() + entry.isAllow(); }
 
 std::string marshalEntry(const ACEntry& entry) {

@@ -1,7 +1,8 @@
-// Who may do what with a directory object: the value of its attribute nTSecurityDescriptor.
+// A Windows security descriptor, which says who may do what with a directory object. It is the
+// value of the attribute nTSecurityDescriptor.
 //
-// Entries of types that are not understood here are kept as they are, and a descriptor that was
-// read and not changed is written as it came, byte for byte.
+// Entries of unknown types are preserved, and a descriptor that was parsed and not changed is
+// marshalled to exactly the same bytes.
 #pragma once
 
 #include <array>
@@ -17,7 +18,7 @@
 
 namespace zorv {
 
-// One rule of a list.
+// An access control entry (ACE): allows, denies or audits the rights in `mask` for one SID.
 struct ACEntry {
     enum Type : uint8_t {
         ALLOWED = 0,
@@ -29,19 +30,19 @@ struct ACEntry {
         ALARM_OBJECT = 8,
     };
     static constexpr uint8_t INHERITED = 0x10;
-    // Which of the two GUIDs count.
+    // Bits of `objectFlags`: whether `objectType` and `inheritedObjectType` are present.
     enum ObjectFlags : uint32_t { OBJECT_TYPE = 1, INHERITED_OBJECT_TYPE = 2 };
 
     uint8_t type = ALLOWED;
     uint8_t flags = 0;
     uint32_t mask = 0;
     SID sid{};
-    // Of object entries: the property or class that they are about.
+    // For object entries only: the property or class that the entry applies to.
     uint32_t objectFlags = 0;
     Guid objectType{};
     Guid inheritedObjectType{};
-    // What follows the SID, as the condition of a conditional entry does; of an unknown type all
-    // that follows the mask.
+    // The bytes behind the SID, such as the condition of a conditional entry. For an unknown type,
+    // all bytes behind the mask.
     std::string data{};
 
     bool isAllow() const;
@@ -52,19 +53,21 @@ struct ACEntry {
     friend bool operator==(const ACEntry&, const ACEntry&) = default;
 };
 
+// An access control list (ACL).
 class ACList final {
 public:
     const std::vector<ACEntry>& entries() const { return m_entries; }
-    // Puts the entry where Windows wants it: denying before allowing, explicit before inherited
-    // ones, behind those of its kind.
+    // Inserts the entry in Windows' canonical order: explicit denies, explicit allows, inherited
+    // denies, inherited allows. It becomes the last entry of its kind.
     void addEntry(ACEntry entry);
-    // Those that are the object's own, not the inherited ones.
+    // Removes the explicit entries for `sid`. Inherited entries stay.
     void removeEntries(const SID& sid);
     void clear() { m_entries.clear(); }
 
-    // Throws BadDataException when the list is too long or an entry lacks its SID.
+    // The binary form. Throws BadDataException when it would exceed 65535 bytes or an entry has no
+    // SID.
     std::string marshal() const;
-    // Reads the list that the bytes begin with. Throws NetBufException when it is damaged.
+    // Parses the list at the start of `bytes`. Throws NetBufException when it is malformed.
     static ACList unmarshal(std::string_view bytes);
     void dump() const;
 
@@ -86,8 +89,8 @@ public:
     explicit SecurityDescriptor(uint16_t revision = 1, uint16_t control = SELF_RELATIVE)
         : m_revision(revision), m_control(control) {}
 
-    // The self-relative form. Reading throws NetBufException when it is damaged, writing what
-    // ACList does.
+    // Convert from and to the self-relative binary form. `parse` throws NetBufException for
+    // malformed input; `marshal` throws as `ACList::marshal` does.
     static SecurityDescriptor parse(std::string_view bytes);
     std::string marshal() const;
 
@@ -96,20 +99,22 @@ public:
     const SID& getGroup() const { return m_group; }
     void setGroup(const SID& group);
 
-    // No list at all lets everybody do everything; an empty one nobody anything. To change a list,
-    // take it out, and put it back.
+    // The discretionary ACL. A missing DACL grants everybody every right; an empty DACL grants no
+    // rights. To change the list, copy it, edit the copy and pass that to `setDacl`.
     const std::optional<ACList>& getDacl() const { return m_dacl; }
     void setDacl(ACList dacl);
-    // Leaves an empty list.
+    // Replaces the DACL by an empty list, which grants no rights.
     void clearDacl() { setDacl(ACList()); }
     const std::optional<ACList>& getSacl() const { return m_sacl; }
     void setSacl(ACList sacl);
 
-    // Whether the DACL has an entry for the SID that is about this property or class.
+    // Whether the DACL has an allowing, or a denying, object entry for `sid` and the property or
+    // class `object`. The entry's access mask is not examined.
     bool isObjectAllowed(const SID& sid, const Guid& object) const;
     bool isObjectDenied(const SID& sid, const Guid& object) const;
 
-    // Which parts were set since the descriptor was made or read: 1 owner, 2 group, 4 DACL, 8 SACL.
+    // The parts that were set since the descriptor was created or parsed, as a sum of: owner (1),
+    // group (2), DACL (4), SACL (8).
     unsigned populated() const { return m_populated; }
 
     // Writes the descriptor with its lists and their entries to the log, at level DEBUG.
@@ -125,7 +130,7 @@ private:
     bool findObjectAce(bool allow, const SID& sid, const Guid& object) const;
     auto value() const { return std::tie(m_revision, m_control, m_owner, m_group, m_dacl, m_sacl); }
 
-    // The upper byte belongs to the object's resource manager.
+    // The revision is the low byte. The high byte belongs to the object's resource manager.
     uint16_t m_revision;
     uint16_t m_control;
     SID m_owner;

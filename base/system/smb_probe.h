@@ -1,4 +1,4 @@
-// Whether a host answers on its SMB port.
+// Tests whether a host answers on its SMB port.
 #pragma once
 
 #include <netinet/in.h>
@@ -10,13 +10,14 @@
 
 namespace zorv {
 
-// Sends a negotiate request to the address and waits for whatever comes back. Returns 0 when
-// something did, ETIME when the host stayed silent, else 1; `error` then says why. Each step has
-// the configured time-out, all of them together the deadline.
+// Sends an SMB negotiate request and waits for any reply. Returns 0 when a reply came, ETIME after
+// a time-out, and 1 for any other failure; `error` receives the reason for a failure.
+// `quorad.tcp.connect.timeout` limits each step, and `deadline` the whole probe.
 int TrySmbNegotiate(const sockaddr_in& address, std::string& error,
                     Deadline deadline = Deadline::never());
 
-// Writes the dialects that a negotiate request offers, with their byte count before them.
+// Writes the byte count and the dialect list of a negotiate request. The list offers SMB 2 unless
+// `smb.negotiate.smb2` is off.
 void putSmbDialects(NetBuf& request);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// IP addresses as the system's calls take them, and as text.
+// IP addresses in the form that socket calls take, and their text.
 #pragma once
 
 #include <netinet/in.h>
@@ -8,11 +8,11 @@
 #include <span>
 #include <string>
 
-// An IPv4 or IPv6 address with its port, or none (family 0).
+// An IPv4 or IPv6 address with its port. An empty SockAddr has the family 0.
 class SockAddr final {
 public:
     SockAddr() = default;
-    // Any other family gives an empty value.
+    // A family other than AF_INET and AF_INET6 gives an empty address.
     explicit SockAddr(const sockaddr& address);
     explicit SockAddr(const sockaddr_in& address) { m_address.v4 = address; }
     explicit SockAddr(const sockaddr_in6& address) { m_address.v6 = address; }
@@ -22,30 +22,30 @@ public:
     void clear() { *this = SockAddr(); }
 
     sa_family_t family() const { return m_address.any.sa_family; }
-    // In network order.
+    // The port, in network byte order.
     in_port_t port() const { return m_address.v4.sin_port; }
     void setPort(in_port_t port) { m_address.v4.sin_port = port; }
 
-    // The address: 4 or 16 bytes, none when there is none.
+    // The 4 or 16 bytes of the address; no bytes for an empty address.
     std::span<const uint8_t> bytes() const;
     size_t bitLength() const { return 8 * bytes().size(); }
 
-    // Whether all of its bytes are zero.
+    // Whether the address is 0.0.0.0, :: or empty.
     bool isAny() const;
-    // The same family and address; the port doesn't count.
+    // Whether family and address are equal. The ports are not compared.
     bool equals(const SockAddr& other) const;
 
-    // The numeric address, "0.0.0.0" when there is none.
+    // The address as numeric text; "0.0.0.0" for an empty address.
     std::string toString() const;
-    // The name that the address resolves to; empty when there is none.
+    // The host name from a reverse look-up; empty when the look-up fails.
     std::string hostName() const;
 
-    // The address with all bits behind the first `prefix` ones set to 0.
+    // The network address: the first `prefix` bits of this address, followed by zeros.
     SockAddr maskTo(size_t prefix) const;
     bool sameNetwork(size_t prefix, const SockAddr& other) const;
 
 private:
-    // The family, and the port behind it, stand at the same place in all of them.
+    // The family and the port have the same offsets in all members.
     union {
         sockaddr_in6 v6{};
         sockaddr_in v4;
@@ -55,7 +55,7 @@ private:
 
 namespace zorv {
 
-// `address` in network order.
+// The dotted text of an IPv4 address, which is given in network byte order.
 std::string ipv4ToText(in_addr_t address);
 
 }  // namespace zorv

@@ -27,7 +27,7 @@ Children& children() {
     return all;
 }
 
-// Both are made before the fork: a child can't allocate.
+// The arrays for `execve`. They are built before the fork, since the child must not allocate.
 struct ProgramText {
     std::vector<char*> arguments;
     std::vector<char*> environment;
@@ -68,7 +68,8 @@ void resetSignals() {
     sigprocmask(SIG_SETMASK, &none, nullptr);
 }
 
-// First out of the way, then into place: the entries may be any permutation of their targets.
+// Duplicates the descriptors above their targets first and then moves them into place, since the
+// entries may be any permutation of the targets.
 void arrangeDescriptors(std::vector<int>& descriptors) {
     const int count = static_cast<int>(descriptors.size());
     if (failureReport >= 0) failureReport = fcntl(failureReport, F_DUPFD_CLOEXEC, count);
@@ -177,7 +178,7 @@ int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::str
             becomeProgram(path, text, descriptors, options);
         }
         if (child < 0) return -1;
-        // Its number may be that of a program which somebody else has waited for since.
+        // The id may be that of an earlier child that other code has reaped since.
         std::erase(children().unattended, child);
         if (mode == SpawnMode::start) children().unattended.push_back(child);
     }

@@ -11,35 +11,39 @@
 namespace zorv {
 
 enum class SpawnMode : int {
-    wait = 0,     // until the program ends
-    start = 1,    // and go on
-    replace = 2,  // the calling program
+    wait = 0,     // wait until the program ends
+    start = 1,    // start the program and return at once
+    replace = 2,  // replace the calling program, without a fork
 };
 
 struct SpawnOptions {
-    // Entry i becomes descriptor i of the program; -1 leaves it closed, and so is every other one.
-    // Without entries the program inherits all that isn't close-on-exec.
+    // Entry i becomes descriptor i of the program; -1 leaves that descriptor closed. All other
+    // descriptors are closed too. With no entries, the program inherits every descriptor that isn't
+    // close-on-exec.
     std::vector<int> descriptors{};
-    // How long to wait, and whether a program that takes longer is ended with SIGTERM.
+    // The end of the wait in SpawnMode::wait, and whether a program that still runs then gets
+    // SIGTERM.
     Deadline deadline = Deadline::never();
     bool killOnTimeout = false;
     // "NAME=value" entries that replace the caller's environment.
     std::optional<std::vector<std::string>> environment{};
-    // Runs in the child right before the program. Other threads' locks are never released there:
-    // only async-signal-safe calls.
+    // Runs in the child process right before `execve`. It may make only async-signal-safe calls,
+    // since locks that other threads held at the fork are never released there.
     std::function<void()> childSetup{};
 };
 
-// Starts the program at `path`; `arguments` begins with its name. No shell is involved.
+// Starts the program at `path`, without a shell. The first of `arguments` is the program's name.
 //
-// Returns what `waitpid` reports, or the process id when it doesn't wait; -1 with errno when the
-// program can't be started, ETIMEDOUT when it still runs at the deadline. When it waits, a
-// failure after the child was made is the exit code 256 - errno.
+// Returns the wait status with SpawnMode::wait, and the process id with SpawnMode::start. Returns
+// -1 with errno when the program can't be started, or with ETIMEDOUT when it still runs at the
+// deadline. With SpawnMode::wait, a failure between fork and exec shows as the exit code 256 -
+// errno.
 int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::string>& arguments,
              const SpawnOptions& options = {});
 
-// Collects the programs that nobody waited for and that have ended; every start does so too. The
-// number of a collected one may become another process's: don't send it signals.
+// Reaps the children that have ended and that `spawnfve` did not wait for. Every `spawnfve` does
+// this too. The id of a reaped child may be reused, so don't send signals to an id that `spawnfve`
+// returned.
 void reapChildren();
 
 }  // namespace zorv

@@ -1,7 +1,7 @@
-// SQLite databases. Every failure is a DBException with SQLite's own message; a database that
-// another process has locked is one too, nothing here waits.
+// A thin wrapper around SQLite. Every failure throws DBException with SQLite's own message. That
+// includes a database that another process has locked: nothing here waits.
 //
-// A connection and its statements belong to one thread at a time.
+// A connection and its statements may be used by only one thread at a time.
 #pragma once
 
 #include <sqlite3.h>
@@ -28,9 +28,9 @@ public:
     void bindInt64(int index, int64_t value);
     void bindText(int index, std::string_view value);
 
-    // True when there is a row to read, false at the end.
+    // Advances to the next row. Returns false when there are no more rows.
     bool step();
-    // Back to the start. `clear` also forgets what was bound.
+    // Rewind the statement, so that it can run again. `clear` also unbinds the parameters.
     void reset();
     void clear();
 
@@ -40,12 +40,13 @@ public:
     int64_t columnInt64(int column) const {
         return sqlite3_column_int64(m_statement.get(), column);
     }
-    // Both are empty for NULL.
+    // The value of a column in the current row; empty for NULL.
     std::string columnText(int column) const;
     std::string columnBlob(int column) const;
 
-    // These run the whole statement and leave it cleared, also when they throw.
-    // `execute` is for statements without rows, `queryInt` reads the first column of the first row.
+    // These run the statement and then clear it, even when they throw. `execute` is for statements
+    // that return no rows. `queryInt` returns the first column of the first row, and throws when
+    // there is no row.
     void execute();
     int queryInt() { return static_cast<int>(queryInt64()); }
     int64_t queryInt64();
@@ -64,9 +65,9 @@ public:
     // `flags` are those of `sqlite3_open_v2`.
     DB(const std::string& file, int flags);
 
-    // Makes a database with the schema in place of the file at `path`, which stays as it is when
-    // that fails. Nobody sees the new one before it is complete. Throws IOException when the file
-    // can't be replaced.
+    // Creates a database with the SQL text `schema`, and atomically replaces the file at `path`
+    // with it. After a failure the old file is unchanged. Throws IOException when the file can't be
+    // replaced.
     static void create(const std::string& path, const std::string& schema, mode_t mode);
 
     // Runs one or more statements.
@@ -75,8 +76,9 @@ public:
     // The row id of the row that this connection inserted last.
     int64_t lastInsertRowId() const { return sqlite3_last_insert_rowid(m_connection.get()); }
 
-    // Makes `name(x)` a function of this connection's SQL that gives 1 or 0. The predicate gets the
-    // argument as bytes, none for NULL. When it throws, the statement fails.
+    // Defines the SQL function `name(x)` for this connection; it returns 1 or 0. The predicate gets
+    // the bytes of the argument, which are empty for NULL. When the predicate throws, the statement
+    // fails.
     using Predicate = std::function<bool(std::string_view argument)>;
     void createFunction(const std::string& name, Predicate predicate);
 

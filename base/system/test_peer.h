@@ -1,4 +1,4 @@
-// For tests: peers on the loopback interface, and how a call to them ended.
+// For tests: listening sockets that stand in for peers, and a stopwatch.
 #pragma once
 
 #include <arpa/inet.h>
@@ -15,7 +15,7 @@
 
 namespace zorv {
 
-// A socket that is known by its address and port.
+// A socket that is bound to the address and port, and listens when it is a stream.
 inline Descriptor listenAt(const std::string& address, uint16_t port, int type) {
     Descriptor descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
     const int on = 1;
@@ -30,7 +30,7 @@ inline Descriptor listenAt(const std::string& address, uint16_t port, int type) 
     return descriptor;
 }
 
-// A socket on a free port that does nothing by itself.
+// A socket on a free loopback port. It neither accepts nor answers unless the test does so.
 class TestPeer final {
 public:
     explicit TestPeer(int type, int backlog = 5) : m_socket(socket(AF_INET, type, 0)) {
@@ -46,7 +46,7 @@ public:
     TestPeer& operator=(const TestPeer&) = delete;
     ~TestPeer() { hangUp(); }
 
-    // From then on the port is refused.
+    // Closes the socket, so that connections to the port are refused.
     void hangUp() {
         if (m_socket != -1) close(m_socket);
         m_socket = -1;
@@ -66,7 +66,7 @@ private:
     sockaddr_in m_address{};
 };
 
-// A port that answers no connection attempt: its queue is full.
+// A port at which connection attempts time out, because its listen queue is full.
 class SilentPort final {
 public:
     SilentPort() : m_peer(SOCK_STREAM, 0) {
