@@ -208,9 +208,11 @@ class Skein(ModuleTest):
         pyskein.createSession()
         self.assertIsInstance(answer(pyskein.kestrin, ()), tuple, "not joined yet")
         for name, value in {"domain": "corp.test", "host": "h.corp.test", "prew2k.host": "H",
-                            "site": "Here", "schema": "RFC", "hostsid": SID,
+                            "schema": "RFC", "hostsid": SID,
                             "zonename": "CN=z,OU=zones,DC=corp,DC=test"}.items():
             write("/var/velmorix/kset." + name, value)
+        self.assertEqual(pyskein.kestrin()["Preferred site"], "", "its subnet is in no site")
+        write("/var/velmorix/kset.site", "Here")
         expected = {"Velmorix mode": "connected", "Local host name": os.uname().nodename.split(".")[0],
                     "Joined to domain": "corp.test", "Joined as": "h.corp.test",
                     "Pre-win2K name": "H", "Current DC": "dc1", "Preferred site": "Here",

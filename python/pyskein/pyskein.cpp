@@ -71,7 +71,8 @@ PyHandle kestrin(PyObject* arguments, PyObject* keywords) {
         {"Joined as", loadSetting("host")},
         {"Pre-win2K name", loadSetting("prew2k.host")},
         {"Current DC", currentDC(session())},
-        {"Preferred site", loadSetting("site")},
+        // A host whose subnet belongs to no site has no such setting.
+        {"Preferred site", loadSettingWithDefault("site", "")},
         {"Zone", zoneName()},
     };
     PyHandle result = owned(PyDict_New());
