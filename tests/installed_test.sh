@@ -31,6 +31,12 @@ test -f /usr/lib/i386-linux-gnu/libnss_velmorta.so.2
 velmorta-switch off nss
 cmp /etc/nsswitch.conf /tmp/nsswitch.before
 test "$(shell_of_ann)" = /bin/bash
+# An order that the administrator chose is kept, but not in silence.
+echo 'passwd: files velmorta' >/etc/nsswitch.conf
+grep -q 'not audited' <<<"$(velmorta-switch on nss 2>&1)"
+cp /tmp/nsswitch.before /etc/nsswitch.conf
+test -z "$(velmorta-switch on nss 2>&1)"
+velmorta-switch off nss
 
 # sluicer; sluicer_auditd_test.py has auditd start it.
 velmorta-switch on sluicer
