@@ -74,8 +74,6 @@ bool findDomainControllers() {
     return true;
 }
 
-DcList& controllersOfDomain() { return settings().domainControllers[settings().domain]; }
-
 // The site that a controller assigns to this host, from the first of its addresses that answers.
 std::string askForOwnSite(const std::vector<std::string>& addresses) {
     constexpr std::chrono::seconds TIMEOUT{2};

@@ -69,7 +69,7 @@ void checkClock() {
 
 DcClocks beginReadingClocks() {
     const PrecheckSettings& run = settings();
-    const DcList& controllers = run.domainControllers.at(run.domain);
+    const DcList& controllers = controllersOfDomain();
     DcClocks clocks;
     if (run.skipNtp || controllers.size() >= static_cast<size_t>(run.dcLimit)) return clocks;
     for (const auto& [host, dc] : controllers)

@@ -130,7 +130,7 @@ void probeDomainControllers(size_t limit) {
     // For all that controllers are asked from now on, which takes them no time.
     Props().setProperty(PN::QUORAD_LDAP_TIMEOUT, "5");
     std::vector<DcRecord*> controllers;
-    for (auto& [name, dc] : settings().domainControllers[settings().domain])
+    for (auto& [name, dc] : controllersOfDomain())
         if (controllers.size() < limit) controllers.push_back(&dc);
 
     bool anyResolved = false;

@@ -24,8 +24,6 @@ PerformanceTable& dcPerformanceTable() {
     return table;
 }
 
-DcList& domainControllers() { return settings().domainControllers[settings().domain]; }
-
 std::string beginProbingCatalog(DcRecord& catalog) {
     std::string diagnostics = resolveDcAddresses(catalog);
     const Indentation ofItsPorts(2 * Indentation::STEP);
@@ -85,7 +83,7 @@ std::optional<int> responseTime(const DcRecord& dc) {
 void fillPerformanceTable() {
     PerformanceTable& table = dcPerformanceTable();
     table.clear();
-    for (auto& [name, dc] : domainControllers())
+    for (auto& [name, dc] : controllersOfDomain())
         if (dc.status == DcStatus::Working)
             if (const auto time = responseTime(dc)) table.emplace(*time, &dc);
     diagLine("DC performance table\n");

@@ -87,7 +87,7 @@ struct Questions {
 std::vector<Questions> askAllServers() {
     const std::string& domain = settings().domain;
     std::vector<DcRecord> dcs;
-    for (const auto& [name, dc] : settings().domainControllers[domain])
+    for (const auto& [name, dc] : controllersOfDomain())
         if (!dc.addresses.empty()) dcs.push_back(underItsDnsName(dc));
     std::vector<Questions> servers;
     const Indentation ofTheServer;

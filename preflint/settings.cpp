@@ -7,4 +7,6 @@ PrecheckSettings& settings() {
     return record;
 }
 
+DcList& controllersOfDomain() { return settings().domainControllers[settings().domain]; }
+
 }  // namespace preflint

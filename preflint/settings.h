@@ -78,4 +78,7 @@ struct PrecheckSettings {
 
 PrecheckSettings& settings();
 
+// Returns the controllers of `settings().domain`, the domain that is being checked.
+DcList& controllersOfDomain();
+
 }  // namespace preflint
