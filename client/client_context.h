@@ -48,7 +48,8 @@ void StartSkein2Logging(ClientContext& context);
 bool IsOverrideEnabled(const ClientContext& context);
 
 // Readings of `context.props` that tell the log what they found.
-std::optional<std::string> ClientGetProperty(const ClientContext& context, std::string_view key);
+std::optional<std::string> ClientGetProperty(const ClientContext& context, std::string_view key,
+                                             std::optional<std::string> otherwise = {});
 void ClientSetProperty(const ClientContext& context, std::string_view key, std::string_view value);
 int32_t ClientGetPropertyInt(const ClientContext& context, std::string_view key, int32_t otherwise);
 int32_t ClientGetPropertyTime(const ClientContext& context, std::string_view key, char unit,
@@ -60,6 +61,9 @@ bool ClientIsStringInPropertyList(const ClientContext& context, std::string_view
                                   bool wildcards);
 bool ClientIsIntegerInPropertyList(const ClientContext& context, std::string_view key,
                                    int32_t number, std::string_view defaultList);
+// Returns the keys that begin with `prefix`, the latest first.
+std::vector<std::string> ClientPropertyIterator(const ClientContext& context,
+                                                std::string_view prefix);
 
 // This process's name, and whether it runs in a Docker container.
 std::string GetProgramName();

@@ -10,7 +10,9 @@
 #include "client/daemon_process.h"
 
 using namespace std::chrono_literals;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::StartsWith;
@@ -72,6 +74,44 @@ TEST(ClientContext, AsksTheDaemonAsConfigured) {
                             "ZoneRefreshObject[0,\"root\",u3]"));
 }
 
+TEST(ClientContext, LogsWhatItReadsAndGivesNoDefaultAfterAFailure) {
+    writeFile("/etc/velmorix/velmorix.conf", "test: trace\na.ids: 1-3\na.bad: file:/tmp/none\n");
+    writeFile("/tmp/client.log", "");
+    {
+        ClientContext context;
+        init(context, "file /tmp/client.log");
+        ClientSetProperty(context, "age", "2m");
+        EXPECT_EQ(ClientGetPropertyTime(context, "age", 's', 7), 120);
+        EXPECT_TRUE(ClientIsIntegerInPropertyList(context, "a.ids", 2, ""));
+        EXPECT_THAT(ClientPropertyIterator(context, "a."), ElementsAre("a.bad", "a.ids"));
+        EXPECT_EQ(ClientGetProperty(context, "none", "default"), "default");
+
+        EXPECT_EQ(ClientGetProperty(context, "a.bad", "default"), std::nullopt);
+        EXPECT_EQ(ClientGetPropertyInt(context, "a.bad", 7), 0);
+        EXPECT_FALSE(ClientGetPropertyBool(context, "a.bad", true));
+        EXPECT_THAT(ClientGetValueList(context, "a.bad"), ElementsAre());
+    }
+    for (const char* record : {"TRACE: GetProperty('none', \"default\") => 0, \"default\"",
+                               "TRACE: PropertyNext() => 'a.ids'",
+                               "ERROR: Failed to read property 'a.bad' from file "
+                               "'/etc/velmorix/velmorix.conf': file does not exist"})
+        EXPECT_THAT(linesOf("/tmp/client.log"), Contains(EndsWith(record)));
+}
+
+TEST(LogBuffer, ReconnectsToARestartedDaemon) {
+    unlink("/etc/velmorix/velmorix.conf");
+    DaemonProcess daemon;
+    ClientContext context;
+    init(context);
+    StartSkein2Logging(context);
+    LogBufferWrite(context.log, CLOG_LEVEL_INFO, "before");
+    daemon.stop();
+    const DaemonProcess restarted;
+    EXPECT_EQ(LogBufferReconnect(context.log), SESSION_SUCCESS);
+    LogBufferWrite(context.log, CLOG_LEVEL_INFO, "afterwards");
+    EXPECT_THAT(restarted.requests(), ElementsAre(HasSubstr("afterwards")));
+}
+
 TEST(LogBuffer, CollectsUntilItStarts) {
     const DaemonProcess daemon;
     ClientContext context;
@@ -113,7 +153,7 @@ TEST(LogBuffer, WritesElsewhereWithoutTheDaemon) {
         init(context, std::string("file ") + path);
         LogBufferWrite(context.log, CLOG_LEVEL_ERROR, "never started");
     }
-    const std::string prefix = "[A-Z][a-z][a-z] [ 0-9][0-9] [0-9:]+ client_client_c.[0-9]+. ";
+    const std::string prefix = "[A-Z][a-z][a-z] [0-9][0-9] [0-9:]+ client_client_c.[0-9]+. ";
     EXPECT_THAT(linesOf(path),
                 ElementsAre(MatchesRegex(prefix + "INFO: while it is away"),
                             MatchesRegex(prefix + "WARNING: Failed to send log message: Socket .*"),
@@ -152,8 +192,7 @@ TEST(Log, WritesToFilesThatExist) {
     CLogWrite(log, CLOG_LEVEL_ERROR, "%s", text.c_str());
     CLogWrite(log, static_cast<CLogLevel>(7), "odd");
     EXPECT_THAT(linesOf("/tmp/test.log"),
-                ElementsAre("before", testing::EndsWith(" ERROR: " + text),
-                            testing::EndsWith(" INFO: odd")));
+                ElementsAre("before", EndsWith(" ERROR: " + text), EndsWith(" INFO: odd")));
 }
 
 }  // namespace

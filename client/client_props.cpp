@@ -19,14 +19,20 @@ bool hasSucceeded(const ClientContext& context, CLogLevel level, const char* fun
     return status == CPROPS_SUCCESS;
 }
 
+std::string quotedOrZero(const std::optional<std::string>& text) {
+    return text ? '"' + *text + '"' : "0";
+}
+
 }  // namespace
 
-std::optional<std::string> ClientGetProperty(const ClientContext& context, std::string_view key) {
-    if (!context.props) return std::nullopt;
+std::optional<std::string> ClientGetProperty(const ClientContext& context, std::string_view key,
+                                             std::optional<std::string> otherwise) {
+    if (!context.props) return otherwise;
     CPropsStatus status;
     auto value = context.props->GetProperty(key, status);
-    TRACE("GetProperty('%.*s', 0) => %d, %s%s%s", TEXT(key), status, value ? "\"" : "",
-          value ? value->c_str() : "0", value ? "\"" : "");
+    if (!value && status == CPROPS_SUCCESS) value = otherwise;
+    TRACE("GetProperty('%.*s', %s) => %d, %s", TEXT(key), quotedOrZero(otherwise).c_str(), status,
+          quotedOrZero(value).c_str());
     hasSucceeded(context, CLOG_LEVEL_ERROR, __func__, "Failed to read property", key, status);
     return value;
 }
@@ -112,4 +118,19 @@ bool ClientIsIntegerInPropertyList(const ClientContext& context, std::string_vie
     return hasSucceeded(context, CLOG_LEVEL_DEBUG, __func__, "Failure in list match for key", key,
                         status) &&
            isInList;
+}
+
+std::vector<std::string> ClientPropertyIterator(const ClientContext& context,
+                                                std::string_view prefix) {
+    if (!context.props) return {};
+    CPropsStatus status;
+    std::vector<std::string> keys = context.props->GetPropertyKeys(prefix, status);
+    TRACE("PropertyIterator('%.*s') => %p", TEXT(prefix), static_cast<void*>(keys.data()));
+    if (status != CPROPS_SUCCESS)
+        LogBufferWrite2(context.log, CLOG_LEVEL_ERROR, "client_props", __LINE__, __func__,
+                        "Failure creating PropertyIterator from file '%s': %s", AGENT_CONFIGURATION,
+                        CPropsErr2Str(status));
+    for (const std::string& key : keys) TRACE("PropertyNext() => '%s'", key.c_str());
+    TRACE("PropertyNext() => 0");
+    return keys;
 }

@@ -46,8 +46,9 @@ const auto& entryOf(CLogLevel level) {
     return LEVELS[level >= CLOG_LEVEL_TRACE && level <= CLOG_LEVEL_FATAL ? level : CLOG_LEVEL_INFO];
 }
 
-// The time as logs have it. Month names don't follow the process's locale.
-std::string timeText() {
+// Returns the local time as "Jan 05 12:00:00". `dayPadding` fills a day of one digit: '0' in files,
+// a blank in the syslog protocol. Month names don't follow the process's locale.
+std::string timeText(char dayPadding) {
     constexpr const char* MONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     const time_t now = wallSeconds();
@@ -56,6 +57,7 @@ std::string timeText() {
     char text[32];
     snprintf(text, sizeof text, "%s %2d %02d:%02d:%02d", MONTHS[local.tm_mon], local.tm_mday,
              local.tm_hour, local.tm_min, local.tm_sec);
+    if (text[4] == ' ') text[4] = dayPadding;
     return text;
 }
 
@@ -127,9 +129,9 @@ CLogStatus writeRecord(CLogData& log, CLogLevel level, const char* format, va_li
     const std::string process = log.name + "[" + std::to_string(getpid()) + "]";
     if (log.facility < 0)
         return writeToFile(log.descriptor,
-                           timeText() + " " + process + " " + levelName + ": " + text + "\n");
-    return sendToSystemLog(log, "<" + std::to_string(log.facility | priority) + ">" + timeText() +
-                                    " " + process + ": " + levelName + ": " + text);
+                           timeText('0') + " " + process + " " + levelName + ": " + text + "\n");
+    return sendToSystemLog(log, "<" + std::to_string(log.facility | priority) + ">" +
+                                    timeText(' ') + " " + process + ": " + levelName + ": " + text);
 }
 
 CLogHandle newLog(std::string_view name, CLogStatus& status) {

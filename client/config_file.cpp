@@ -1,30 +1,19 @@
 #include "client/config_file.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
+#include <algorithm>
+
+#include "safe/descriptor.h"
 #include "safe/read_file.h"
 #include "safe/secure_open.h"
 #include "safe/text.h"
 
-namespace {
-
-std::string firstLine(std::string_view text) {
-    text = text.substr(0, text.find('\n'));
-    while (!text.empty() && IsSpaceChar(text.front())) text.remove_prefix(1);
-    while (!text.empty() && IsSpaceChar(text.back())) text.remove_suffix(1);
-    return std::string(text);
-}
-
-}  // namespace
-
 int readFile(const std::string& path, int relaxed, std::string& content) {
     int result;
-    const int file = SecureOpen(path.c_str(), O_RDONLY, 0, relaxed, &result);
+    const Descriptor file(SecureOpen(path.c_str(), O_RDONLY, 0, relaxed, &result));
     if (file < 0) return result;
-    if (readAll(file, &content) != 0) result = SECURE_OPEN_FAILED;
-    close(file);
-    return result;
+    return readAll(file, &content) == 0 ? SECURE_OPEN_OK : SECURE_OPEN_FAILED;
 }
 
 bool readJoinVariable(std::string_view name, std::optional<std::string>& value) {
@@ -41,7 +30,8 @@ bool readJoinVariable(std::string_view name, std::optional<std::string>& value) 
         std::string content;
         const int result = readFile(setting.file, ALLOW_ANY, content);
         if (result == SECURE_OPEN_FAILED) return false;
-        if (std::string line = firstLine(content); !line.empty()) value = std::move(line);
+        std::string_view lines = content;
+        if (const auto line = trimmed(takeUntil(lines, '\n')); !line.empty()) value = line;
     }
     return true;
 }
@@ -51,6 +41,22 @@ std::optional<std::string> zoneNameOf(std::string_view distinguishedName) {
     if (start == std::string_view::npos) return std::nullopt;
     const std::string_view rest = distinguishedName.substr(start + 3);
     return std::string(rest.substr(0, rest.find(',')));
+}
+
+std::string_view takeUntil(std::string_view& rest, char separator) {
+    const std::string_view taken = rest.substr(0, rest.find(separator));
+    rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
+    return taken;
+}
+
+std::string_view withoutLeadingSpace(std::string_view text) {
+    while (!text.empty() && IsSpaceChar(text.front())) text.remove_prefix(1);
+    return text;
+}
+
+std::string_view trimmed(std::string_view text) {
+    while (!text.empty() && IsSpaceChar(text.back())) text.remove_suffix(1);
+    return withoutLeadingSpace(text);
 }
 
 int64_t TimePropertyFactor(char unit) {

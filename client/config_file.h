@@ -15,6 +15,14 @@ bool readJoinVariable(std::string_view name, std::optional<std::string>& value);
 // The zone's name out of its distinguished name; nothing when it is none.
 std::optional<std::string> zoneNameOf(std::string_view distinguishedName);
 
+// Removes the text up to the first `separator`, and the separator, from the front of `rest` and
+// returns that text. Takes all of `rest` when it holds no separator.
+std::string_view takeUntil(std::string_view& rest, char separator);
+
+std::string_view withoutLeadingSpace(std::string_view text);
+// Returns `text` without the white space at both ends.
+std::string_view trimmed(std::string_view text);
+
 // Seconds for the unit letters s, m, h, d, w, M and y; 0 for others.
 int64_t TimePropertyFactor(char unit);
 

@@ -267,6 +267,14 @@ TEST(Configuration, ReadsListsFromFiles) {
     }
 }
 
+TEST(Configuration, FailsWhenAnyVariableOfAValueFails) {
+    CProperties properties;
+    CPropsStatus status;
+    properties.parse("key: $broken $sound\nbroken: file:/tmp/none\nsound: 1", {}, status);
+    EXPECT_EQ(properties.GetProperty("key", status), std::nullopt);
+    EXPECT_EQ(status, CPROPS_MISSING);
+}
+
 TEST(Configuration, FindsTextsAndNumbersInLists) {
     Agent agent("names: joe !ann an* a*c\nnumbers: 5, 10 - 20,30-40");
     const struct {
@@ -279,6 +287,7 @@ TEST(Configuration, FindsTextsAndNumbersInLists) {
         EXPECT_EQ(agent.has("names", c.text, false), c.plain) << c.text;
         EXPECT_EQ(agent.has("names", c.text, true), c.wildcards) << c.text;
     }
+    EXPECT_FALSE(Agent("names: *").has("names", "", true)) << "an empty name is in no list";
     for (const int number : {5, 10, 15, 20, 40}) EXPECT_TRUE(agent.has("numbers", number));
     for (const int number : {0, 6, 21, 41}) EXPECT_FALSE(agent.has("numbers", number));
     EXPECT_THAT(agent.keys("n"), ElementsAre("numbers", "names"));
@@ -341,6 +350,28 @@ TEST(AuditConfiguration, ReplacesVariablesWhenAsked) {
         properties.loadFromText(std::string("first: 1\nkey: ") + c.text);
         EXPECT_EQ(properties.getProperty("key"), c.value) << c.text;
     }
+}
+
+TEST(AuditConfiguration, ListsAndChangesSetsOfKeys) {
+    writeFile("/var/velmorix/kset.domain", "corp.test");
+    for (const char* setting : {"host", "site", "zonename"})
+        unlink((std::string("/var/velmorix/kset.") + setting).c_str());
+    CProperties2 properties;
+    properties.loadFromText("a.: 0\na.one: 1\nA.two: 2\na.three: 3\nb: \"x y\"");
+    Items names;
+    for (const auto& property : properties.getPropertyList("a.")) names.push_back(property.name);
+    EXPECT_THAT(names, ElementsAre("a.three", "a.one"));
+
+    EXPECT_TRUE(properties.delPropertySet("a."));
+    EXPECT_FALSE(properties.delPropertySet("a."));
+    EXPECT_EQ(properties.setPropertyInternal("a.one", "z"), -ENOENT);
+    EXPECT_EQ(properties.setPropertyInternal("b", "z"), 0);
+    EXPECT_EQ(properties.dump(),
+              "TYPE: PROPERTIES NAME: b VALUE: x y INTERVALUE: z\n"
+              "TYPE: KSET NAME: ZONE VALUE: <unknown> INTERVALUE: <unknown>\n"
+              "TYPE: KSET NAME: DOMAIN VALUE: corp.test INTERVALUE: corp.test\n"
+              "TYPE: KSET NAME: SITE VALUE: <unknown> INTERVALUE: <unknown>\n"
+              "TYPE: KSET NAME: JOINNAME VALUE: <unknown> INTERVALUE: <unknown>\n");
 }
 
 TEST(AuditConfiguration, SavesWithoutTouchingTheRest) {

@@ -88,11 +88,6 @@ bool beginsWithOneOf(std::string_view key, std::span<const std::string_view> pre
     return prefixes.empty();
 }
 
-std::string_view withoutLeadingSpace(std::string_view text) {
-    while (!text.empty() && IsSpaceChar(text.front())) text.remove_prefix(1);
-    return text;
-}
-
 bool isInclude(std::string_view rawValue) {
     return withoutLeadingSpace(rawValue).starts_with("file:/");
 }
@@ -264,7 +259,11 @@ std::optional<std::string> CProperties::variable(std::string_view name, CPropsSt
     if (value && name == "ZONE") return zoneNameOf(*value).value_or("<unknown>");
     if (value) return value;
     if (const char* text = secure_getenv(std::string(name).c_str())) return text;
-    return this->value(name, status);
+    // A variable that is sound must not clear the failure of an earlier one.
+    CPropsStatus own = CPROPS_SUCCESS;
+    value = this->value(name, own);
+    if (own != CPROPS_SUCCESS) status = own;
+    return value;
 }
 
 std::string CProperties::evaluate(std::string_view rawValue, CPropsStatus& status) {
@@ -389,6 +388,7 @@ bool CProperties::IsStringInPropertyList(std::string_view key, std::string_view 
                                          std::string_view defaultList, bool wildcards,
                                          CPropsStatus& status) {
     return guarded(status, false, [&] {
+        if (text.empty()) return false;
         const std::string list = rawList(key, defaultList, status);
         for (std::string_view item : splitList(list)) {
             const bool excludes = wildcards && item.starts_with('!');

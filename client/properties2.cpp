@@ -15,6 +15,7 @@
 #include "client/config_file.h"
 #include "client/value_text.h"
 #include "safe/deadline.h"
+#include "safe/descriptor.h"
 #include "safe/replace_file.h"
 #include "safe/secure_open.h"
 #include "safe/text.h"
@@ -22,6 +23,8 @@
 namespace {
 
 enum TraceLevel { TRACE_ERROR = 1, TRACE_WARNING = 2, TRACE_NOTICE = 4, TRACE_CALL = 5 };
+
+constexpr std::string_view JOIN_VARIABLES[] = {"ZONE", "DOMAIN", "SITE", "JOINNAME"};
 
 bool isComment(std::string_view line) { return line.starts_with('#') || line.starts_with('!'); }
 
@@ -35,22 +38,16 @@ public:
     // `written` is the same as it stands in the file.
     std::string take(std::string_view& written) {
         const char* start = m_rest.data();
-        std::string line(takeOne());
+        std::string line(takeUntil(m_rest, '\n'));
         while (!isComment(line) && VFWIsEscaped(line)) {
             line.back() = ' ';
-            line += takeOne();
+            line += takeUntil(m_rest, '\n');
         }
         written = std::string_view(start, m_rest.data() - start);
         return line;
     }
 
 private:
-    std::string_view takeOne() {
-        const std::string_view line = m_rest.substr(0, m_rest.find('\n'));
-        m_rest.remove_prefix(std::min(line.size() + 1, m_rest.size()));
-        return line;
-    }
-
     std::string_view m_rest;
 };
 
@@ -59,7 +56,7 @@ private:
 std::string parseLine(std::string_view line, std::optional<std::string_view>& value) {
     value.reset();
     if (isComment(line)) return {};
-    while (!line.empty() && IsSpaceChar(line.front())) line.remove_prefix(1);
+    line = withoutLeadingSpace(line);
     size_t end = 0;
     while (end < line.size() && !IsSpaceChar(line[end]) && line[end] != ':' && line[end] != '=')
         end += line[end] == '\\' ? 2 : 1;
@@ -158,9 +155,7 @@ std::vector<std::string> splitValue(std::string_view text) {
 std::vector<std::string> splitListFile(std::string_view content) {
     std::vector<std::string> items;
     while (!content.empty()) {
-        std::string line(content.substr(0, content.find('\n')));
-        content.remove_prefix(std::min(line.size() + 1, content.size()));
-        VFWTrimWhiteSpace(line);
+        std::string line(trimmed(takeUntil(content, '\n')));
         if (isComment(line)) continue;
         const bool isQuoted = line.size() >= 2 && line.front() == line.back() &&
                               (line.front() == '"' || line.front() == '\'');
@@ -270,8 +265,7 @@ void CProperties2::trace(int level, const char* operation,
 }
 
 bool CProperties2::KeyOrder::operator()(std::string_view a, std::string_view b) const {
-    const auto folded = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
-    return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
+    return std::ranges::lexicographical_compare(a, b, {}, SafeToLower, SafeToLower);
 }
 
 const CProperties2::Property* CProperties2::find(std::string_view name) const {
@@ -304,7 +298,7 @@ std::string CProperties2::variable(std::string_view name) const {
     std::optional<std::string> joined;
     readJoinVariable(name, joined);
     if (joined) return name == "ZONE" ? zoneNameOf(*joined).value_or(*joined) : *joined;
-    for (const std::string_view known : {"JOINNAME", "SITE", "DOMAIN", "ZONE"})
+    for (const std::string_view known : JOIN_VARIABLES)
         if (name == known) return "<unknown>";
     const char* text = secure_getenv(std::string(name).c_str());
     std::string value(text && *text ? text : getPropertyWithDefault(name, ""));
@@ -384,9 +378,16 @@ int CProperties2::loadFromFile(const std::string& path) {
 std::string CProperties2::dump() const {
     return guarded(std::string(), [&] {
         std::string text;
-        for (auto p = m_properties.rbegin(); p != m_properties.rend(); ++p)
-            text += "TYPE: PROPERTIES NAME: " + p->name + " VALUE: " + p->value.value_or("null") +
-                    " INTERVALUE: " + p->internalValue.value_or("null") + "\n";
+        const auto add = [&](const std::string& type, const Property& property) {
+            text += "TYPE: " + type + " NAME: " + property.name +
+                    " VALUE: " + property.value.value_or("null") +
+                    " INTERVALUE: " + property.internalValue.value_or("null") + "\n";
+        };
+        for (auto p = m_properties.rbegin(); p != m_properties.rend(); ++p) add("PROPERTIES", *p);
+        for (const std::string_view name : JOIN_VARIABLES) {
+            const std::string value = variable(name);
+            add("KSET", {std::string(name), value, value});
+        }
         return text;
     });
 }
@@ -592,8 +593,8 @@ std::string CProperties2::updatedFile(std::string_view content) const {
 int CProperties2::saveProperty(const std::string& path) const {
     return guarded(-ENOMEM, [&] {
         const std::string lockPath = path + ".lock";
-        const int lock =
-            open(lockPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY, 0600);
+        const Descriptor lock(
+            open(lockPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY, 0600));
         if (lock < 0) {
             trace(TRACE_ERROR, "saveProperty", {"Unable to create lock file ", lockPath, "\n"});
             return -EINVAL;
@@ -612,7 +613,6 @@ int CProperties2::saveProperty(const std::string& path) const {
             error = -replaceFile(path, updatedFile(content),
                                  FileReplacement::attributesOf(path, created));
         if (error) trace(TRACE_ERROR, "saveProperty", {"Unable to save config file ", path, "\n"});
-        close(lock);
         return error;
     });
 }

@@ -134,10 +134,7 @@ void VFWReplaceSpecials(std::string& text) {
 }
 
 void VFWTrimWhiteSpace(std::string& text) {
-    size_t start = 0, end = text.size();
-    while (start < end && IsSpaceChar(text[start])) ++start;
-    while (end > start && IsSpaceChar(text[end - 1])) --end;
-    if (end > start) text = text.substr(start, end - start);
+    if (const std::string_view core = trimmed(text); !core.empty()) text = std::string(core);
 }
 
 bool VFWIsFileReference(std::string_view text) {

@@ -96,8 +96,7 @@ bool VSXIsAlwaysPermittedLogin(const AuditContext& context, const std::string& u
     }
     bool isPermitted = false;
     for (std::string_view rest = content; !rest.empty() && !isPermitted;) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::string_view line = takeUntil(rest, '\n');
         const bool isEveryone = line == "+::::::";
         if (isEveryone) SX_DEBUG("All local users are APU.");
         isPermitted = isEveryone || (std::ranges::count(line, ':') == 6 &&

@@ -14,11 +14,8 @@ std::optional<UserProfile> findUser(int& error, IsWanted isWanted) {
     const int result = readFile("/etc/passwd", ALLOW_ANY, content);
     error = result == SECURE_OPEN_OK || result == SECURE_OPEN_MISSING ? ENOENT : EIO;
     if (result != SECURE_OPEN_OK) return std::nullopt;
-    for (std::string_view rest = content; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        if (auto user = getnext(line); user && isWanted(*user)) return user;
-    }
+    for (std::string_view rest = content; !rest.empty();)
+        if (auto user = getnext(takeUntil(rest, '\n')); user && isWanted(*user)) return user;
     return std::nullopt;
 }
 
@@ -28,10 +25,7 @@ std::optional<UserProfile> getnext(std::string_view line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
     if (line.find_first_of("#+-") == 0 || std::ranges::count(line, ':') != 6) return std::nullopt;
     std::string_view fields[7];
-    for (std::string_view& field : fields) {
-        field = line.substr(0, line.find(':'));
-        line.remove_prefix(std::min(field.size() + 1, line.size()));
-    }
+    for (std::string_view& field : fields) field = takeUntil(line, ':');
     const auto uid = parseId(fields[2]), gid = parseId(fields[3]);
     if (!uid || !gid) return std::nullopt;
     UserProfile user;
