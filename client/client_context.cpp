@@ -9,7 +9,7 @@
 #include "client/config_file.h"
 #include "safe/secure_open.h"
 
-// A record that names the place it comes from.
+// Logs a record together with its source file, line and function.
 #define LOG(level, ...) \
     LogBufferWrite2(context.log, level, "client_context", __LINE__, __func__, __VA_ARGS__)
 
@@ -18,7 +18,7 @@ namespace {
 constexpr std::chrono::seconds DEFAULT_CONNECT_TIMEOUT{5};
 constexpr std::chrono::seconds DEFAULT_COMM_TIMEOUT{300};
 
-// The value of the key, or of the nearest one above it: "a.b" and "a" for "a.b.c".
+// Returns the value of `key`, or else of its nearest parent key: "a.b", then "a", for "a.b.c".
 std::string inheritedProperty(CProperties& props, std::string_view key,
                               std::string_view otherwise) {
     for (;;) {
@@ -99,7 +99,7 @@ void InitClientContext(ClientContext& context, CPropertiesHandle props,
         readConfiguration(context, logDestination, logDestinationKey, logLevel, logLevelKey);
         createLog(context, logDestination, CLogLevelFromName(logLevel));
     } catch (const std::exception&) {
-        // As above; what was not set has its default.
+        // Out of memory: there is no log, and the members that were not set keep their defaults.
     }
 }
 
@@ -139,7 +139,7 @@ std::string GetProgramName() {
 bool IsDockerContainer() {
     struct stat ignored;
     if (stat("/.dockerenv", &ignored) == 0) return true;
-    // Where the control groups are not hidden from the container, they name it.
+    // The names of the control groups show a container, unless a cgroup namespace hides them.
     std::string groups;
     readFile("/proc/self/cgroup", ALLOW_ANY, groups);
     return groups.find("/docker/") != std::string::npos ||

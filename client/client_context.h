@@ -1,4 +1,4 @@
-// What a local RPC client of a daemon needs, set up from the configuration in one call.
+// The context of a local RPC client: its configuration, its log and its session with a daemon.
 #pragma once
 
 #include <chrono>
@@ -11,43 +11,51 @@
 
 struct ClientContext {
     std::string programName;
-    // The daemon: its name for messages, its socket, its message table.
+    // The daemon's name as log messages show it, the path of its socket, and its message table.
     std::string daemonName;
     std::string socketPath;
     MsgDefinitionHandle msgDefs;
     Skein2MsgSignSetting signSetting = SKEIN2_MSG_SIGNING_DISABLED;
+    // "skein.connect.timeout" and "skein.timeout". A value of 0 sets no limit.
     std::chrono::seconds connectTimeout{5};
     std::chrono::seconds commTimeout{300};
-    // Ends every wait of this context, for clients that have to answer in time.
+    // No wait of this context lasts beyond this deadline, whatever the time-outs above allow.
     Deadline deadline = Deadline::never();
     bool isDockerContainer = false;
 
-    // The agent configuration, empty when it can't be read; null where another one is used.
+    // The agent configuration; empty when the file can't be read. Null for clients that read
+    // another configuration, such as the NSS module.
     CPropertiesHandle props;
     LogBufferHandle log;
     SessionClientHandle session;
 };
 
-// For a client of the agent daemon: reads the agent configuration unless `props` is given. Two keys
-// of the caller's tell where its records go when the daemon is away, and their level; for
-// "a.b.c" the level may also be set as "a.b" or "a".
+// Sets up `context` for a client of the agent daemon, from `props`, or from the agent configuration
+// file when `props` is null. `logDestinationKey` is the key that says where log records go when the
+// daemon can't be reached. `logLevelKey` is the key of the log level; when "a.b.c" is not set,
+// "a.b" and then "a" are tried.
 void InitClientContext(ClientContext& context, CPropertiesHandle props,
                        std::string_view logDestinationKey, std::string_view defaultLogDestination,
                        std::string_view logLevelKey, std::string_view defaultLogLevel);
 
-// The part that clients with another configuration share: makes the log. They have filled in all
-// that stands before `props`; negative time-outs are replaced, which the log tells.
+// Creates the log of a `context` whose members above `props` the caller has already filled in. A
+// negative time-out is replaced by its default, with a DEBUG record.
 void InitClientContext(ClientContext& context, std::string_view logDestination, CLogLevel level);
 
-// Whether the session is open now; the reason why not is in the log.
+// Connects to the daemon and stores the session in `context`. Returns false on failure, and logs
+// the reason at DEBUG.
 bool OpenSKEIN2Session(ClientContext& context);
+// Returns true when there is no session or the daemon has closed it.
 bool IsSKEIN2SessionClosed(const ClientContext& context);
+// Sends the collected log records to the daemon, and every later record at once.
 void StartSkein2Logging(ClientContext& context);
 
-// Whether the environment asks for override mode. Set-user-id programs don't listen to it.
+// Returns whether the environment variable VXQ_OVERRIDE_MODE is "1". Always false in set-user-id
+// programs.
 bool IsOverrideEnabled(const ClientContext& context);
 
-// Readings of `context.props` that tell the log what they found.
+// These call the function of the same kind on `context.props` and log the result at TRACE. When the
+// value can't be evaluated, they log the error and return nothing, 0 or false, not the default.
 std::optional<std::string> ClientGetProperty(const ClientContext& context, std::string_view key,
                                              std::optional<std::string> otherwise = {});
 void ClientSetProperty(const ClientContext& context, std::string_view key, std::string_view value);
@@ -65,6 +73,7 @@ bool ClientIsIntegerInPropertyList(const ClientContext& context, std::string_vie
 std::vector<std::string> ClientPropertyIterator(const ClientContext& context,
                                                 std::string_view prefix);
 
-// This process's name, and whether it runs in a Docker container.
+// Returns the name of this process as the kernel keeps it (15 characters at most), or "unknown".
 std::string GetProgramName();
+// Returns whether this process runs in a Docker container.
 bool IsDockerContainer();

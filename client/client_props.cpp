@@ -1,15 +1,15 @@
-// Readings of the context's configuration that tell the log what they found.
+// The functions of client_context.h that read the configuration and log the result.
 
 #include "client/client_context.h"
 
 #define TRACE(...) \
     LogBufferWrite2(context.log, CLOG_LEVEL_TRACE, "client_props", __LINE__, __func__, __VA_ARGS__)
-// A view as "%.*s" takes it.
+// Expands a string_view into the two arguments of "%.*s".
 #define TEXT(view) static_cast<int>((view).size()), (view).data()
 
 namespace {
 
-// Tells of a reading that failed. `what` stands between "Failed to" and the key.
+// Returns whether `status` is success, and logs the failure otherwise. `what` begins the message.
 bool hasSucceeded(const ClientContext& context, CLogLevel level, const char* function,
                   const char* what, std::string_view key, CPropsStatus status) {
     if (status != CPROPS_SUCCESS)

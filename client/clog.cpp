@@ -24,7 +24,7 @@ struct CLogData {
     }
 
     std::string name;
-    // Of the system log; negative for a file.
+    // The syslog facility; negative when the logger writes to a file.
     int facility = -1;
     CLogLevel level = CLOG_LEVEL_INFO;
     int descriptor = -1;
@@ -61,8 +61,8 @@ std::string timeText(char dayPadding) {
     return text;
 }
 
-// While it lives, a file that outgrows the process's limit is an error for this thread, and no
-// longer the signal that ends the process.
+// Blocks SIGXFSZ in this thread, so that a write beyond the file size limit fails with EFBIG and
+// does not kill the process.
 class FileLimitGuard final {
 public:
     FileLimitGuard() {
@@ -114,7 +114,7 @@ bool sendRecord(const CLogData& log, const std::string& record) {
 CLogStatus sendToSystemLog(CLogData& log, const std::string& record) {
     if (sendRecord(log, record)) return CLOG_SUCCESS;
     if (errno == EAGAIN) return CLOG_SYSTEM_ERROR;
-    // The log daemon was started anew, or was not there at first.
+    // The syslog daemon has restarted, or this is the first record.
     connectToSystemLog(log);
     return sendRecord(log, record) ? CLOG_SUCCESS : CLOG_SYSTEM_ERROR;
 }

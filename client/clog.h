@@ -1,6 +1,6 @@
-// The small log of programs that stand outside the base library: records go to a file, to the
-// system log, or nowhere when there is no handle. It leaves the process's own syslog identity
-// alone.
+// A small logger for programs that don't link the base library. It writes to a file or to the
+// system log; a null handle discards all records. It never calls `openlog`, so the syslog identity
+// of the process stays as it is.
 #pragma once
 
 #include <cstdarg>
@@ -24,35 +24,38 @@ enum CLogStatus : int {
     CLOG_SYSTEM_ERROR = 102,  // errno tells more
 };
 
-// For messages; null for a status without a text.
+// Returns the text of a CLogStatus, or null for a status that has none.
 const char* CLogErr2Str(int status);
 
-// The level of a name as configurations hold it ("DEBUG", "warn", in any case); INFO for others.
+// Converts a level name from a configuration ("DEBUG", "warn"; case is ignored) to its level. An
+// unknown name gives INFO.
 CLogLevel CLogLevelFromName(std::string_view name);
 
 struct CLogData;
 struct CLogClose {
     void operator()(CLogData* log) const;
 };
-// One thread at a time.
+// A logger. Only one thread may use it at a time.
 using CLogHandle = std::unique_ptr<CLogData, CLogClose>;
 
-// Appends to a file that exists already. Null, with the status, on failure.
+// Opens a logger that appends to the existing file `path`; the file is never created. `name` is the
+// program name in each record. Returns null and sets `status` on failure.
 CLogHandle OpenFileLog(std::string_view name, std::string_view path, CLogStatus& status);
-// `facility` is one of LOG_AUTH and its like.
+// Opens a logger that writes to the system log as `name`. `facility` is LOG_AUTH or another
+// facility of <syslog.h>.
 CLogHandle OpenSysLog(std::string_view name, int facility, CLogStatus& status);
-// The system log under the name and facility that the process has chosen with `openlog`. Writing to
-// it waits as `syslog` does.
+// Opens a logger that calls `syslog`, and so uses the name and facility that the process has given
+// to `openlog`. Unlike the other loggers, it may block.
 CLogHandle OpenDefaultSysLog(CLogStatus& status);
 
-// Does nothing for a null handle or a level below the handle's. A system log that is not there or
-// doesn't keep up never holds up the caller; the record is lost then.
+// Writes one record, unless `log` is null or `level` is below the logger's level. When the syslog
+// daemon is absent or busy, the record is dropped and the caller does not wait.
 CLogStatus CLogWrite(const CLogHandle& log, CLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// INFO until it is set. Returns the level before.
+// Sets the lowest level that is written (INFO at first) and returns the previous level.
 CLogLevel CLogSetLevel(const CLogHandle& log, CLogLevel level);
 bool CLogIsLevelEnabled(const CLogHandle& log, CLogLevel level);
 
-// Printf-style text of any length; what there is memory for.
+// Formats like `vsprintf`, into a string of any length. Throws std::bad_alloc.
 std::string formatText(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));

@@ -1,4 +1,4 @@
-// For tests: the stand-in of the daemons in a process of its own.
+// For tests: runs the stand-in for the agent daemon and the audit daemon as a child process.
 #pragma once
 
 #include <fcntl.h>
@@ -14,8 +14,8 @@
 #include <thread>
 #include <vector>
 
-// A child of a process whose threads allocate memory meanwhile may hang in the sanitizers'
-// allocator; only the C library's is made for that.
+// Whether a test may fork while other threads allocate memory. The sanitizers' allocators can
+// deadlock in the child; the C library's allocator cannot.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool CAN_FORK_BESIDE_THREADS = false;
 #else
@@ -33,7 +33,8 @@ class DaemonProcess final {
 public:
     static constexpr const char* SOCKET = "/var/velmorix/daemon2";
 
-    // Returns when the daemon can be connected to. Its options stand in its source.
+    // Starts the daemon and waits until it accepts connections. The options are listed in
+    // partners/standins/daemon.cpp.
     explicit DaemonProcess(std::vector<std::string> options = {}) {
         mkdir("/var/velmorix", 0755);
         unlink(SOCKET);
@@ -61,7 +62,7 @@ public:
         m_process = 0;
     }
 
-    // What it was asked so far.
+    // Returns the requests that the daemon has received so far, each as Msg2String shows it.
     std::vector<std::string> requests() const { return linesOf(OUTPUT); }
 
 private:

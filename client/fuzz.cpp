@@ -1,4 +1,4 @@
-// The first byte chooses who reads the rest.
+// The first byte chooses the reader that gets the rest.
 
 #include <sys/socket.h>
 #include <unistd.h>

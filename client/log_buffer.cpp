@@ -13,14 +13,15 @@ struct LogBuffer {
     MsgHandle pending{};
     SessionClientHandle session{};
     bool isStarted = false;
-    // Set once the daemon couldn't be reached. The log itself may be null, which drops the records.
+    // True once the daemon could not be reached. Records then go to `emergencyLog`, or are dropped
+    // when that is null.
     bool isDiverted = false;
     CLogHandle emergencyLog{};
 };
 
 namespace {
 
-// What the daemon takes for a record's text.
+// The longest record text that the daemon accepts.
 constexpr size_t MAX_TEXT = 1023;
 
 struct Facility {
@@ -70,7 +71,8 @@ bool read(const MsgHandle& message, Record& record) {
            MsgReadString(message, record.text) == MSG_SUCCESS;
 }
 
-// Most hosts don't have the log file, and most users can't write it. Errors must not vanish there.
+// Opens the system log in place of a log file that can't be opened, so that errors are not lost.
+// Most hosts don't have that file, and most users can't write it.
 CLogHandle openLogForErrors(const LogBufferSettings& settings) {
     CLogStatus status;
     CLogHandle log = OpenSysLog(settings.programName, LOG_AUTH, status);
@@ -93,11 +95,11 @@ CLogHandle openEmergencyLog(const LogBufferSettings& settings) {
     return log;
 }
 
-// From now on records go to the emergency log; those that wait go there at once.
+// Sends all later records to the emergency log, and writes the pending records there now.
 void divert(LogBuffer& buffer) {
     if (!buffer.isDiverted) buffer.emergencyLog = openEmergencyLog(buffer.settings);
     buffer.isDiverted = true;
-    // A message that was to be sent is complete already.
+    // This fails harmlessly when `sendPending` has already completed the message.
     MsgComplete(buffer.pending);
     for (Record record; read(buffer.pending, record);)
         if (record.text.data())
@@ -161,7 +163,7 @@ void guardedWrite(const LogBufferHandle& buffer, CLogLevel level, const char* fi
     try {
         writeRecord(*buffer, level, file, line, function, format, arguments);
     } catch (const std::exception&) {
-        // Without memory the record is lost, but not its writer.
+        // Out of memory: the record is lost, and the caller goes on.
     }
 }
 

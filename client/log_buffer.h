@@ -1,6 +1,6 @@
-// A client's log records on their way to the daemon, which writes them into the log. They are
-// collected until the forwarding starts and are sent one by one from then on. When the daemon can't
-// be reached, they and all later ones go to the log that `destination` names.
+// Forwards a client's log records to a daemon, which writes them into its own log. Records are
+// collected until LogBufferStartLogging is called, and are sent one by one from then on. Once the
+// daemon could not be reached, all unsent and later records go to `logDestination`.
 #pragma once
 
 #include <chrono>
@@ -12,44 +12,45 @@
 
 struct LogBufferSettings {
     std::string programName;
-    // "file /absolute/path" of a file that exists, the name of a syslog facility ("auth",
-    // "local0"), or "syslog", which discards the records. When the file can't be opened, errors go
-    // to the system log.
+    // Where records go without the daemon: "file /absolute/path" of an existing file, the name of a
+    // syslog facility ("auth", "local0"), or "syslog", which despite its name discards them. When
+    // the file can't be opened, records of level ERROR and above go to the system log.
     std::string logDestination;
     CLogLevel level = CLOG_LEVEL_INFO;
-    // The daemon: its name for messages, its socket, its message table.
+    // The daemon's name as log messages show it, the path of its socket, and its message table.
     std::string daemonName;
     std::string socketPath;
     MsgDefinitionHandle msgDefs;
     Skein2MsgSignSetting signSetting = SKEIN2_MSG_SIGNING_DISABLED;
     std::chrono::seconds connectTimeout{5};
     std::chrono::seconds commTimeout{300};
-    // No wait of this buffer lasts longer, however many records there are.
+    // No wait for the daemon lasts beyond this deadline, however many records are sent.
     Deadline deadline = Deadline::never();
 };
 
 struct LogBuffer;
 struct LogBufferClose {
-    // Sends nothing; records that were never sent go to the log that `destination` names.
+    // Writes the unsent records to `logDestination`. It does not contact the daemon.
     void operator()(LogBuffer* buffer) const;
 };
-// One thread at a time. A null handle takes records and drops them.
+// A log buffer. Only one thread may use it at a time. A null handle discards all records.
 using LogBufferHandle = std::unique_ptr<LogBuffer, LogBufferClose>;
 
-// Null when there is no memory.
+// Creates a log buffer, without connecting yet. Returns null when memory runs out.
 LogBufferHandle LogBufferNew(const LogBufferSettings& settings);
 
 bool LogBufferIsLevelEnabled(const LogBufferHandle& buffer, CLogLevel level);
 
-// Recording never fails the caller. `file` and `function` may be null.
+// Logs one record, unless `level` is below the buffer's level. Failures are not reported to the
+// caller. `file`, `line` and `function` name the source of the record; the two names may be null.
 void LogBufferWrite2(const LogBufferHandle& buffer, CLogLevel level, const char* file, int line,
                      const char* function, const char* format, ...)
     __attribute__((format(printf, 6, 7)));
 void LogBufferWrite(const LogBufferHandle& buffer, CLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// Sends what was collected and each later record at once.
+// Sends the records collected so far, and from now on each record as it is written.
 void LogBufferStartLogging(const LogBufferHandle& buffer);
 
-// Opens a new session in place of the old one; does nothing when there was none.
+// Replaces the buffer's session with a new connection. Does nothing when it has no session.
 SessionStatus LogBufferReconnect(const LogBufferHandle& buffer);

@@ -11,10 +11,11 @@ struct MsgData {
     ShreddedBytes bytes;
     size_t typeAt = 0;
     State state = State::writing;
-    // While writing: the tag of the set that still grows (or the end tag), and where its count is.
+    // While writing: the tag of the open set (MSG_TAG_END when none is open), and the offset of its
+    // count.
     MsgTag openSet = MSG_TAG_END;
     size_t countAt = 0;
-    // While reading: the next item.
+    // While reading: the offset of the next item.
     size_t cursor = 0;
 };
 
@@ -130,7 +131,7 @@ MsgStatus write(const MsgHandle& message, Append append) {
     return status;
 }
 
-// An item of its own ends the set before it.
+// Writes one item, which also ends the set that is open.
 template <class Append>
 MsgStatus writeItem(const MsgHandle& message, MsgTag tag, Append append) {
     return write(message, [&](MsgData& data) {
@@ -167,7 +168,7 @@ bool isReadable(const MsgHandle& message) {
     return message && message->state == MsgData::State::reading;
 }
 
-// Takes the next item when it has the tag; otherwise, or when `take` fails, it stays the next one.
+// Reads the next item with `take` if it has the tag `tag`. On any failure the item is not consumed.
 template <class Take>
 MsgStatus readItem(const MsgHandle& message, MsgTag tag, Take take) {
     MsgTag next;

@@ -1,7 +1,8 @@
-// Messages of the local RPC protocol: a type and then items, each with a tag that says what it is.
-// They are written one by one, completed, and read back in the same order.
+// Messages of the local RPC protocol. A message is a type followed by tagged items. The sender
+// writes the items one by one and completes the message; the receiver reads them in the same order.
 //
-// A null text or blob is a view without data; it differs from an empty one on the wire.
+// A string_view whose `data()` is null stands for a null string or blob, which on the wire differs
+// from an empty one.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +28,7 @@ enum MsgStatus : int {
     MSG_INVALID = 207,
 };
 
-// For messages; null for a status without a text.
+// Returns the text of a MsgStatus, or null for a status that has none.
 const char* MsgErr2Str(int status);
 
 enum MsgTag : uint8_t {
@@ -43,37 +44,39 @@ enum MsgTag : uint8_t {
     MSG_TAG_PROTECTED_BLOB = 9,
 };
 
-// Room that a written message keeps free at its front for the header of any protocol version.
+// The bytes that a new message reserves at its front: enough for the header of any protocol
+// version.
 constexpr size_t MSG_HEADER_ROOM = 48;
 
 struct MsgData;
 struct MsgFree {
     void operator()(MsgData* message) const;
 };
-// One thread at a time. What a message held is overwritten when it goes.
+// A message. Only one thread may use it at a time. Its bytes are wiped when it is freed.
 using MsgHandle = std::unique_ptr<MsgData, MsgFree>;
 
-// Null, with the status, for a type that the table lacks.
+// Creates an empty message to write items into. Returns null with MSG_INVALID when `table` does not
+// list `type`.
 MsgHandle MsgNew(uint16_t type, MsgDefinitionHandle table, MsgStatus& status);
-// A message to be read, from received bytes that begin with the type. Bytes that are not wholly a
-// message give null and MSG_INVALID.
+// Creates a readable message from received `bytes`, which begin with the type. Returns null with
+// MSG_INVALID unless the bytes are exactly one well-formed message.
 MsgHandle MsgNewFromData(ShreddedBytes bytes, MsgDefinitionHandle table, MsgStatus& status);
 
-// Writers. A failure stays with the message, and a null one fails too, so a caller may write all
-// the items and look at the result of MsgComplete only.
+// Each writer appends one item. After a failure every later writer fails too, as all do on a null
+// message, so a caller may write all items and check only the result of MsgComplete.
 MsgStatus MsgWriteBool(const MsgHandle& message, bool value);
 MsgStatus MsgWriteInt32(const MsgHandle& message, int32_t value);
 MsgStatus MsgWriteUInt32(const MsgHandle& message, uint32_t value);
 MsgStatus MsgWriteString(const MsgHandle& message, std::string_view text);
-// A string that dumps don't show.
+// Writes a string that Msg2String does not show.
 MsgStatus MsgWritePassword(const MsgHandle& message, std::string_view text);
 MsgStatus MsgWriteBlob(const MsgHandle& message, std::string_view bytes);
 MsgStatus MsgWriteStringSet(const MsgHandle& message, std::span<const std::string_view> texts);
 MsgStatus MsgWriteKeyValueSet(const MsgHandle& message,
                               std::span<const std::pair<std::string_view, std::string_view>> pairs);
 
-// Sets that grow: the entries follow their beginning, with no other item in between. A null text
-// becomes an empty entry, an empty blob a null one.
+// These write a set entry by entry: begin the set, then append its entries. Writing any other item
+// ends the set. A null text is appended as an empty entry, and an empty blob as a null entry.
 MsgStatus MsgWriteBeginStringSet(const MsgHandle& message);
 MsgStatus MsgWriteAppendStringToSet(const MsgHandle& message, std::string_view text);
 MsgStatus MsgWriteAppendBlobToSet(const MsgHandle& message, std::string_view bytes);
@@ -81,42 +84,43 @@ MsgStatus MsgWriteBeginKeyValueSet(const MsgHandle& message);
 MsgStatus MsgWriteAppendKeyValuePair(const MsgHandle& message, std::string_view key,
                                      std::string_view value);
 
-// Ends the writing; from now on the message can be sent and read.
+// Appends the end tag. Afterwards the message can be sent and read, but no longer written.
 MsgStatus MsgComplete(const MsgHandle& message);
 
-// Readers. MSG_INCORRECT_TYPE when another item is next, MSG_AT_MSG_END when there is none; the
-// message then stays where it was. Texts and blobs point into the message and live as long as it.
+// Each reader takes the next item. It returns MSG_INCORRECT_TYPE when that item has another type
+// and MSG_AT_MSG_END when no item is left; in both cases nothing is consumed. The returned views
+// point into the message and are valid as long as the message is.
 [[nodiscard]] MsgStatus MsgReadBool(const MsgHandle& message, bool& value);
 [[nodiscard]] MsgStatus MsgReadInt32(const MsgHandle& message, int32_t& value);
 [[nodiscard]] MsgStatus MsgReadUInt32(const MsgHandle& message, uint32_t& value);
 [[nodiscard]] MsgStatus MsgReadString(const MsgHandle& message, std::string_view& text);
 [[nodiscard]] MsgStatus MsgReadPassword(const MsgHandle& message, std::string_view& text);
 [[nodiscard]] MsgStatus MsgReadBlob(const MsgHandle& message, std::string_view& bytes);
-// Strings and blobs in a set look the same.
+// Reads a set of strings or a set of blobs; the two have the same encoding.
 [[nodiscard]] MsgStatus MsgReadStringSet(const MsgHandle& message,
                                          std::vector<std::string_view>& entries);
 [[nodiscard]] MsgStatus MsgReadKeyValueSet(
     const MsgHandle& message, std::vector<std::pair<std::string_view, std::string_view>>& pairs);
-// As many items as there are places.
+// These read `values.size()` consecutive items.
 [[nodiscard]] MsgStatus MsgReadBoolArray(const MsgHandle& message, std::span<bool> values);
 [[nodiscard]] MsgStatus MsgReadIntArray(const MsgHandle& message, std::span<int32_t> values);
 
-// The next item's tag.
+// Gives the tag of the next item without consuming the item.
 [[nodiscard]] MsgStatus MsgPeekData(const MsgHandle& message, MsgTag& tag);
 [[nodiscard]] MsgStatus MsgReadMsgType(const MsgHandle& message, uint16_t& type);
-// Whether the type has no reply.
+// Sets `async` when the message's type is one that gets no reply.
 [[nodiscard]] MsgStatus MsgReadDoAsync(const MsgHandle& message, bool& async);
 
-// The message in words, for logs and tests. Passwords are left out.
+// Returns the message as text, for logs and tests. Passwords are not shown.
 std::string Msg2String(const MsgHandle& message);
 
-// For those who send messages: the complete message behind its header room, which is theirs to
-// fill. Empty when there is none.
+// Returns the bytes of a completed message, beginning with the MSG_HEADER_ROOM bytes into which the
+// session writes its header. Empty for an incomplete message and for a received one.
 std::span<char> MsgGetData(const MsgHandle& message);
 
-// For those who add items of their own making: bytes under a tag, and a failure that stays with a
-// message that is being written.
+// These write and read a length-prefixed item under any `tag`; protected_blob.h builds on them.
 MsgStatus MsgWriteTagged(const MsgHandle& message, MsgTag tag, std::string_view bytes);
 [[nodiscard]] MsgStatus MsgReadTagged(const MsgHandle& message, MsgTag tag,
                                       std::string_view& bytes);
+// Marks a message that is being written as failed, so that it can't be completed. Returns `status`.
 MsgStatus MsgChangeToErrorState(const MsgHandle& message, MsgStatus status);

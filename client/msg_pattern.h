@@ -1,6 +1,6 @@
-// Simple patterns over a text. "?" makes the character or the "(group)" before it optional, "*"
-// lets it come any number of times, also not at all. Groups don't nest, and a ")" outside of one
-// ends the pattern; a "?" or "*" with nothing before it stands for itself.
+// Matches a text against a simple pattern. "?" makes the character or "(group)" before it optional,
+// and "*" repeats it zero or more times. Groups don't nest, and a ")" outside a group ends the
+// pattern. A "?" or "*" with nothing before it is an ordinary character.
 #pragma once
 
 #include <string_view>
@@ -9,6 +9,7 @@ constexpr int PATTERN_TEXT_TOO_SHORT = -1;
 constexpr int PATTERN_MALFORMED = -2;
 constexpr int PATTERN_NO_ARGUMENT = -3;
 
-// How many characters at the start of the text the pattern covers: all of them for a full match.
-// For patterns that the program itself holds, since a bad one can take very long.
+// Returns how many leading characters of `text` the pattern covers, or one of the negative codes
+// above. A full match returns `text.size()`. Don't take the pattern from untrusted input: matching
+// can take exponential time.
 int MsgPatternMatch(std::string_view text, std::string_view pattern);

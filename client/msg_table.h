@@ -1,4 +1,5 @@
-// What each daemon understands: its message types with their names and what they demand.
+// The message tables of the agent daemon (quorad) and the audit daemon (sxd): each message type
+// with its name and flags.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@ struct MsgDefinitionEntry {
     const char* msgName;
 };
 
-// Rows in ascending order of type. A table without rows knows no message.
+// A message table. Its rows are sorted by type.
 using MsgDefinitionHandle = std::span<const MsgDefinitionEntry>;
 
 #define MESSAGE(type, flag, name) name = type,
@@ -33,15 +34,17 @@ enum MsgType : uint16_t {
 }  // namespace sxd
 #undef MESSAGE
 
-// The agent daemon's and the audit daemon's table.
+// Returns the table of the agent daemon.
 MsgDefinitionHandle GetMsgTable();
+// Returns the table of the audit daemon.
 MsgDefinitionHandle VSXPrivGetMsgTable();
 
-// Null and false for a type that the table lacks.
+// These look `type` up in `table`. They return null or false when the table does not list it.
 const char* MsgTableGetMsgTypeName(MsgDefinitionHandle table, uint16_t type);
 bool MsgTableHasSensitiveData(MsgDefinitionHandle table, uint16_t type);
 bool MsgTableGetAuthRequired(MsgDefinitionHandle table, uint16_t type);
 bool MsgTableGetDoAsync(MsgDefinitionHandle table, uint16_t type);
 
-// The subsystem of the agent daemon that a type belongs to; 0 when there is none.
+// Returns the category code of the range of agent messages that `type` lies in (control, NSS, PAM
+// and so on), or 0 when it lies in none.
 uint32_t GetMsgTypeCategory(uint16_t type);

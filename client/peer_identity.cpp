@@ -28,7 +28,7 @@ public:
 
     const std::string& path() const { return m_path; }
 
-    // 0 or an errno value.
+    // Creates the file in `folder` with a new random secret. Returns 0 or an errno value.
     int create(const std::string& folder) {
         if (getrandom(m_secret.data(), SECRET_SIZE, 0) != static_cast<ssize_t>(SECRET_SIZE))
             return EIO;
@@ -44,7 +44,8 @@ public:
         return error;
     }
 
-    // Whether the answer is the secret, and the file still one that gives it to nobody else.
+    // Returns whether `answer` is the secret and the file still has the owner, group and mode it
+    // was given.
     bool isProvenBy(std::string_view answer) const {
         struct stat status;
         return lstat(m_path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
@@ -61,7 +62,7 @@ private:
     std::string m_path;
 };
 
-// Sends a challenge and returns the answer to it, which has the type of the first challenge.
+// Sends `challenge` and returns the peer's answer, or null when the exchange fails.
 MsgHandle ask(const SessionServerHandle& session, const MsgHandle& challenge, Deadline deadline) {
     SessionStatus status;
     if (MsgComplete(challenge) != MSG_SUCCESS ||

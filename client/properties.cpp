@@ -15,7 +15,7 @@ namespace {
 
 bool isLineEnd(char c) { return c == '\n' || c == '\f' || c == '\r'; }
 
-// Takes a file's text from its front.
+// Reads a file's text character by character.
 class Input final {
 public:
     explicit Input(std::string_view text) : m_rest(text) {}
@@ -27,7 +27,7 @@ public:
         return !isEnd() && set.find(m_rest.front()) != std::string_view::npos;
     }
 
-    // Not at the end.
+    // Must not be called at the end of the text.
     char take() {
         const char c = m_rest.front();
         m_rest.remove_prefix(1);
@@ -38,7 +38,7 @@ private:
     std::string_view m_rest;
 };
 
-// Goes to the beginning of the next line that says something.
+// Skips empty lines, comment lines and the indentation of the next line.
 void skipEmptyLines(Input& input) {
     while (!input.isEnd()) {
         if (input.startsWithOneOf("!#"))
@@ -59,8 +59,8 @@ std::string takeKey(Input& input) {
     return key;
 }
 
-// Takes the rest of the line and of those that continue it. Quotes become backslashes, all other
-// backslashes stay for the evaluation.
+// Reads a value up to the end of its line, continuation lines included. Quotes are dropped and the
+// separators between them are escaped. Backslashes are kept for `evaluate`.
 std::string takeValue(Input& input) {
     std::string value;
     bool isQuoted = false;
@@ -92,7 +92,7 @@ bool isInclude(std::string_view rawValue) {
     return withoutLeadingSpace(rawValue).starts_with("file:/");
 }
 
-// The items between separators, with their backslashes.
+// Splits `list` at the separators that are not escaped. The items keep their backslashes.
 std::vector<std::string_view> splitList(std::string_view list) {
     std::vector<std::string_view> items;
     for (size_t at = 0; at < list.size();) {
@@ -176,7 +176,7 @@ private:
     bool& m_mark;
 };
 
-// What `work` gives, or `otherwise` when memory runs out.
+// Returns the result of `work`, or `otherwise` with CPROPS_OUT_OF_MEMORY when it throws.
 template <class Result, class Work>
 Result guarded(CPropsStatus& status, Result otherwise, Work work) {
     status = CPROPS_SUCCESS;
@@ -269,7 +269,7 @@ std::optional<std::string> CProperties::variable(std::string_view name, CPropsSt
 std::string CProperties::evaluate(std::string_view rawValue, CPropsStatus& status) {
     const std::string_view raw = withoutLeadingSpace(rawValue);
     std::string value;
-    // White space behind this is not part of the value.
+    // The length of the value without its trailing white space.
     size_t end = 0;
     for (size_t i = 0; i < raw.size(); ++i) {
         if (raw[i] == '\\') {

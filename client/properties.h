@@ -1,7 +1,9 @@
-// The agent configuration, and files in its syntax, as the local RPC clients read it. Values are
-// evaluated when they are asked for: "$NAME" stands for a join setting (JOINNAME, SITE, DOMAIN,
-// ZONE), an environment variable or another property, and "file:/path" for the lines of that file.
-// Keys are case-sensitive; of two equal ones the later wins.
+// The local RPC clients' reader for the agent configuration and other files in its syntax. Keys are
+// case-sensitive, and of two lines with the same key the later one counts.
+//
+// A value is evaluated when it is read. "$NAME" is replaced by the join variable (JOINNAME, SITE,
+// DOMAIN, ZONE), else the environment variable, else the property of that name. A value
+// "file:/path" is replaced by the lines of that file.
 #pragma once
 
 #include <cstdint>
@@ -24,41 +26,46 @@ enum CPropsStatus : int {
     CPROPS_NOT_TRUSTED = 305,
 };
 
-// For messages; null for a status without a text.
+// Returns the text of a CPropsStatus, or null for a status that has none.
 const char* CPropsErr2Str(int status);
 
-// One thread at a time. Each reading sets the status; with a failure it gives what it gives for a
-// key that is missing.
+// The properties of one file. Only one thread may use them at a time. Every getter sets `status`;
+// after a failure it returns the same as for a missing key.
 class CProperties final {
 public:
-    // Nothing when the key is missing.
+    // Returns the evaluated value of `key`, or nothing when the key is missing.
     std::optional<std::string> GetProperty(std::string_view key, CPropsStatus& status);
-    // Decimal, "0x10" or "010"; what follows the number is ignored.
+    // Reads a decimal, hexadecimal ("0x10") or octal ("010") number, ignoring any text after it.
+    // Returns `otherwise` when the value is no number or does not fit.
     int32_t GetPropertyInt(std::string_view key, int32_t otherwise, CPropsStatus& status);
-    // Seconds. A number without a letter has the unit `unit`, like `otherwise`; the letters are
-    // s, m, h, d, w, M and y. Negative when it is too large for the result.
+    // Reads a duration such as "5m" and returns it in seconds, or -1 when that does not fit. The
+    // unit letters are s, m, h, d, w, M and y; `unit` applies to a number without a letter and to
+    // `otherwise`.
     int32_t GetPropertyTime(std::string_view key, char unit, int32_t otherwise,
                             CPropsStatus& status);
+    // Reads "true", "yes", "y", "1" or "false", "no", "n", "0", in any case. Other values give
+    // `otherwise`.
     bool GetPropertyBool(std::string_view key, bool otherwise, CPropsStatus& status);
 
-    // The items between commas and white space; variables are left as they stand.
+    // Splits the value at commas and white space. Variables in it are not replaced.
     std::vector<std::string> GetValueList(std::string_view key, CPropsStatus& status);
-    // `defaultList` is searched when the key is missing. With wildcards "*" matches any characters
-    // and an item that begins with "!" excludes what it matches.
+    // Returns whether `text` is an item of the list under `key`, or of `defaultList` when the key
+    // is missing. With `wildcards`, "*" in an item matches any characters, an item that begins with
+    // "!" excludes what it matches, and the first matching item decides.
     bool IsStringInPropertyList(std::string_view key, std::string_view text,
                                 std::string_view defaultList, bool wildcards, CPropsStatus& status);
-    // The list holds numbers and ranges ("5, 100 - 199").
+    // Returns whether `number` is in a list of numbers and ranges, such as "5, 100 - 199".
     bool IsIntegerInPropertyList(std::string_view key, int32_t number, std::string_view defaultList,
                                  CPropsStatus& status);
 
-    // The keys that begin with `prefix`, the latest first.
+    // Returns the keys that begin with `prefix`, the last one added first.
     std::vector<std::string> GetPropertyKeys(std::string_view prefix, CPropsStatus& status) const;
 
-    // In memory only.
+    // Sets a property in memory. The file is not changed.
     void SetProperty(std::string_view key, std::string_view value, CPropsStatus& status);
 
-    // Adds the lines of a text in the file's syntax. With prefixes, only the keys that begin with
-    // one of them.
+    // Adds the properties of `text`, which has the file's syntax. When `prefixes` is not empty,
+    // only keys that begin with one of them are added.
     void parse(std::string_view text, std::span<const std::string_view> prefixes,
                CPropsStatus& status);
 
@@ -66,9 +73,10 @@ private:
     struct Property {
         std::string name;
         std::string rawValue;
-        // How reading the file that the value names went. Its lines are the value from then on.
+        // For a "file:" value, the result of reading that file; empty until it was tried. After a
+        // success `rawValue` holds the file's items.
         std::optional<CPropsStatus> includeStatus;
-        // Stops values that refer to themselves.
+        // Stops the recursion when a value refers to itself.
         bool isBeingEvaluated = false;
     };
 
@@ -83,10 +91,11 @@ private:
 };
 using CPropertiesHandle = std::shared_ptr<CProperties>;
 
-// Null, with the status, when the file can't be read or could have been changed by other users.
-// With prefixes, only the keys that begin with one of them are kept.
+// Loads the file at `path`. Returns null and sets `status` when the file can't be read or users
+// other than root could have changed it. When `prefixes` is not empty, only keys that begin with
+// one of them are kept.
 CPropertiesHandle LoadProperties(std::string_view path, CPropsStatus& status,
                                  std::span<const std::string_view> prefixes = {});
-// Reads any regular file.
+// Like LoadProperties, but accepts any regular file, whatever its owner and mode.
 CPropertiesHandle LoadPropertiesWithoutSecurity(std::string_view path, CPropsStatus& status,
                                                 std::span<const std::string_view> prefixes = {});

@@ -28,14 +28,14 @@ constexpr std::string_view JOIN_VARIABLES[] = {"ZONE", "DOMAIN", "SITE", "JOINNA
 
 bool isComment(std::string_view line) { return line.starts_with('#') || line.starts_with('!'); }
 
-// Takes the lines of a file, those that are continued in one.
+// Reads a file's text line by line, joining continued lines.
 class Lines final {
 public:
     explicit Lines(std::string_view text) : m_rest(text) {}
 
     bool isEnd() const { return m_rest.empty(); }
 
-    // `written` is the same as it stands in the file.
+    // Returns the next line. `written` receives its original text, line ends included.
     std::string take(std::string_view& written) {
         const char* start = m_rest.data();
         std::string line(takeUntil(m_rest, '\n'));
@@ -51,8 +51,8 @@ private:
     std::string_view m_rest;
 };
 
-// Splits a line into its key and what stands behind the separator, if there is one. An empty key
-// means that the line sets nothing.
+// Returns the key of `line`, and sets `value` to the text after the separator if there is one. The
+// key is empty for a line that sets nothing.
 std::string parseLine(std::string_view line, std::optional<std::string_view>& value) {
     value.reset();
     if (isComment(line)) return {};
@@ -191,8 +191,8 @@ int errorOf(int secureOpenResult) {
     }
 }
 
-// What the trace says of a list file that is refused: the texts before and behind its path, and the
-// one behind the property's name.
+// The trace message for a refused list file, in three pieces around the path and the property's
+// name.
 struct Refusal {
     int result;
     const char *beforePath, *behindPath, *behindName;
@@ -223,7 +223,7 @@ const Refusal& refusalOf(int secureOpenResult) {
     return std::end(REFUSALS)[-1];
 }
 
-// What `work` gives, or `otherwise` when memory runs out.
+// Returns the result of `work`, or `otherwise` when it runs out of memory.
 template <class Result, class Work>
 Result guarded(Result otherwise, Work work) {
     try {
@@ -403,7 +403,7 @@ std::string_view CProperties2::getPropertyWithDefault(std::string_view name,
     return getProperty(name).value_or(otherwise);
 }
 
-// The numbers below are read up to the text's end, which the store keeps terminated.
+// The numeric getters may call `strtoll` on the view, because it is the whole of a std::string.
 int32_t CProperties2::getInt(std::string_view name, int32_t otherwise) const {
     const std::string_view text = getPropertyWithDefault(name, "");
     if (text.empty()) return otherwise;
@@ -552,7 +552,8 @@ bool CProperties2::delPropertySet(std::string_view prefix) {
     });
 }
 
-// The line is written as plainly as it can be read back.
+// Returns the file's line for `property`. The value is quoted only when it would not read back
+// unchanged otherwise.
 std::string CProperties2::lineFor(const Property& property) const {
     const std::string name = escapedName(property.name);
     if (!property.value) return name + "\n";

@@ -1,9 +1,9 @@
-// The audit configuration, and files in its syntax. Keys have no case; of two equal ones the later
-// wins. How values are quoted stands in client/value_text.h; a list may stand in a file of its own
-// ("file:/path").
+// The reader and writer for the audit configuration and other files in its syntax. Keys are
+// case-insensitive, and of two lines with the same key the later one counts. client/value_text.h
+// has the quoting rules. A list can be kept in a file of its own, with the value "file:/path".
 //
-// Any number of threads may read; loading and changing need the store to themselves. There is no
-// lock in it, so a process that forks meanwhile is safe.
+// Any number of threads may read a store at once, but loading and changing need exclusive access.
+// The store has no lock, so it is safe to fork while another thread reads it.
 #pragma once
 
 #include <cstdint>
@@ -17,67 +17,78 @@
 
 constexpr const char* AUDIT_CONFIGURATION = "/etc/velmorta/velmorta.conf";
 
-// Functions that can fail give 0 or a negative errno value, through `status` where they have
-// another result. -ECANCELED is a file that other users could have changed.
+// A store of properties. Functions that can fail return 0 or a negative errno value, or put it in
+// `status` when they return something else. -ECANCELED means that a file was refused because users
+// other than root could have changed it.
 class CProperties2 final {
 public:
     struct Property {
         std::string name;
-        // As the getters give it; nothing when the line holds the key alone.
+        // The value that the getters return; nothing when the line holds only the key.
         std::optional<std::string> value;
-        // The same before escapes and quotes are removed. Lists are read from it.
+        // The value with its escapes and quotes still in it. Lists are split from this form.
         std::optional<std::string> internalValue;
     };
 
-    // With `expandVariables`, "$NAME" in a value is replaced by the join setting (JOINNAME, SITE,
-    // DOMAIN, ZONE), environment variable or property of that name. Without, it stays, and a second
-    // "$" marks its end.
+    // With `expandVariables`, "$NAME" in a value is replaced by the join variable (JOINNAME, SITE,
+    // DOMAIN, ZONE), else the environment variable, else the property of that name. Without it, the
+    // reference is kept and a second "$" is inserted to mark its end: "$NAME$".
     explicit CProperties2(bool expandVariables = false);
     CProperties2(const CProperties2&) = delete;
     CProperties2& operator=(const CProperties2&) = delete;
     ~CProperties2();
 
-    // Replaces what was loaded before. A file that other users could have changed counts as an
-    // empty one, so that the defaults of all keys hold; after any other failure the store is as it
-    // was.
+    // Replaces all properties by those of the file. A refused file (-ECANCELED) counts as empty, so
+    // that every key has its default. Any other failure to read the file leaves the store
+    // unchanged.
     int loadFromFile(const std::string& path);
-    // Adds to what is there.
+    // Adds the properties of `text` to those in the store.
     int loadFromText(std::string_view text);
     bool isLoaded() const { return m_isLoaded; }
     size_t size() const { return m_properties.size(); }
-    // A line for each property, the latest first.
+    // Returns one line for each property, the last one added first, and then one for each join
+    // variable.
     std::string dump() const;
 
-    // Texts belong to the store and hold until it changes.
+    // These return the value of the property `name`. The view is valid until the store changes.
     std::optional<std::string_view> getProperty(std::string_view name) const;
     std::string_view getPropertyWithDefault(std::string_view name,
                                             std::string_view otherwise) const;
-    // Leading digits count; a value without any is 0.
+    // Reads the decimal number at the start of the value; a value without digits gives 0. Returns
+    // `otherwise` when the value is missing or empty.
     int32_t getInt(std::string_view name, int32_t otherwise) const;
-    // The same, also hexadecimal ("0x1F") and octal ("017").
+    // Like `getInt`, but also reads hexadecimal ("0x1F") and octal ("017") numbers.
     uint32_t getUInt(std::string_view name, uint32_t otherwise) const;
+    // Reads "true", "yes", "1" or "false", "no", "0", in any case. Other values give `otherwise`.
     bool getBool(std::string_view name, bool otherwise) const;
-    // Seconds. A number without a letter has the unit `unit`, like `otherwise`. -1 stays -1.
+    // Reads a duration such as "5m" and returns it in seconds. `unit` applies to a number without a
+    // letter and to `otherwise`. -1 is returned as -1; other negative numbers give the default and
+    // -EINVAL.
     int32_t getTime(std::string_view name, char unit, int32_t otherwise, int& status) const;
 
-    // The items of the property, or of `otherwise` when it has no value or names a file that is
-    // refused, which the status tells. Files are read anew each time.
+    // Returns the items of the list `name`. The list `otherwise` is used when the property has no
+    // value, or names a file that is missing or refused; `status` then holds the file's error. List
+    // files are read on every call.
     std::vector<std::string> getValueList(std::string_view name, std::string_view otherwise,
                                           int& status) const;
     bool isStringInPropertyList(std::string_view name, std::string_view text,
                                 std::string_view otherwise, int& status) const;
-    // The properties whose names begin with `prefix` and are longer, the latest first.
+    // Returns the properties whose names begin with `prefix` (case counts) and are longer than it,
+    // the last one added first.
     std::vector<Property> getPropertyList(std::string_view prefix) const;
 
+    // The setters change the store in memory; `saveProperty` writes it to a file.
     int setProperty(std::string_view name, std::string_view value);
-    // Of a property that exists.
+    // Replaces only the internal value. Returns -ENOENT when there is no such property.
     int setPropertyInternal(std::string_view name, std::string_view internalValue);
     int setValueList(std::string_view name, const std::vector<std::string>& items);
-    // Whether there was one.
+    // These remove the property `name`, or all properties that begin with `prefix`. They return
+    // whether any was removed.
     bool deleteProperty(std::string_view name);
     bool delPropertySet(std::string_view prefix);
-    // Brings an existing file up to date in one step. Its comments, order, owner and mode stay.
-    // Another one who saves it is waited for, for a second.
+    // Writes the store into the existing file `path`, which is replaced atomically and keeps its
+    // comments, order of lines, owner and mode. Waits up to a second for the lock file `path` +
+    // ".lock", and returns -EINVAL when it stays locked.
     int saveProperty(const std::string& path) const;
 
 private:
@@ -100,9 +111,9 @@ private:
     void trace(int level, const char* operation, std::initializer_list<std::string_view> pieces,
                std::source_location place = std::source_location::current()) const;
 
-    // In the order of loading.
+    // The properties, in the order in which they were added.
     std::vector<Property> m_properties;
-    // Where each key stands in `m_properties`.
+    // The index of each key in `m_properties`.
     std::map<std::string, size_t, KeyOrder> m_positions;
     bool m_expandVariables;
     bool m_isLoaded = false;

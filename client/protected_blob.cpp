@@ -20,7 +20,7 @@ constexpr size_t BLOCK = sizeof(DES_cblock);
 constexpr uint16_t KEY_COUNT = 16;
 constexpr size_t MAX_PLAINTEXT = 65528;
 
-// What stands before the ciphertext, without gaps.
+// The header of a protected blob as it is on the wire. The ciphertext follows it.
 struct __attribute__((packed)) Record {
     uint16_t ivLength = BLOCK;
     DES_cblock iv;

@@ -45,7 +45,8 @@ void writeHeader(MsgHeader header, uint32_t version, char* bytes) {
     });
 }
 
-// Neither waits, unless the flags let it. Pipes know no flags, so they are asked first.
+// `sendSome` and `receiveSome` don't block, unless the `flags` of the latter allow it. Pipes have
+// no MSG_DONTWAIT, so they are polled first.
 ssize_t sendSome(int descriptor, std::string_view bytes) {
     const ssize_t sent = send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     if (sent >= 0 || errno != ENOTSOCK) return sent;
@@ -93,8 +94,8 @@ SessionStatus transfer(int descriptor, short event, size_t enough, size_t& done,
     return SESSION_SUCCESS;
 }
 
-// `firstFlags` are for the first attempt. Only that may wait by itself, or bytes that trickle in
-// and signals would put the deadline off.
+// Receives until `done` reaches `enough`. Only the first attempt uses `firstFlags` and so may
+// block; otherwise trickling bytes or signals could extend the wait beyond the deadline.
 SessionStatus receiveAtLeast(int descriptor, std::span<char> buffer, size_t enough, size_t& done,
                              Deadline deadline, int firstFlags) {
     return transfer(descriptor, POLLIN, enough, done, deadline, [&](size_t before) {
@@ -123,7 +124,7 @@ SessionStatus receiveHeader(int descriptor, uint32_t version, Socket socket, Msg
     const size_t length = headerLengthOf(version);
     char buffer[1024];
     const std::span room(buffer, socket == Socket::ofClient ? sizeof buffer : length);
-    // The message is hardly ever there yet. To wait inside the call that reads it is quickest.
+    // The message has rarely arrived yet, and blocking in `recv` is quicker than polling first.
     const bool mayWait = deadline.isNever() || (socket == Socket::ofClient &&
                                                 deadline.remaining() > CLIENT_RECEIVE_LIMIT);
     SessionStatus status = mayWait ? SESSION_SUCCESS : waitUntil(descriptor, POLLIN, deadline);

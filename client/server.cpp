@@ -17,7 +17,7 @@ struct SessionServerData {
     Skein2MsgSignSetting signSetting;
     uint32_t version = 0;
     bool isSigning = false;
-    // The last request's. A reply takes most of it over.
+    // The header of the last request. The reply copies most of its fields.
     MsgHeader header{};
     bool isIdentityKnown = false;
     // The peer is being challenged, and may send nothing but its answers.
@@ -105,7 +105,7 @@ MsgHandle receiveRequest(SessionServerData& session, Deadline deadline, SessionS
     ShreddedBytes payload;
     status = receiveHeader(session.readDescriptor, session.version, Socket::ofServer, header,
                            payload, deadline);
-    // The signature of version 5 covers the header, so that can't be judged before the payload.
+    // A version 5 header is checked after the payload is read, because the signature covers both.
     if (status == SESSION_SUCCESS && session.version < 5)
         status = checkRequest(session, {}, deadline);
     if (status == SESSION_SUCCESS && header.payloadLength > MSG_MAX_PAYLOAD)
@@ -170,7 +170,7 @@ MsgHandle SessionRecv(const SessionServerHandle& session, Deadline deadline,
             status = SESSION_PROCESS_AUTH_FAILED;
             return nullptr;
         }
-        // Asking the peer may take messages of its own, and the reply needs this request's header.
+        // Authentication may exchange further messages, but the reply needs this request's header.
         const MsgHeader header = session->header;
         session->isAuthenticating = true;
         status = authenticate(session, deadline);

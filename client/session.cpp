@@ -35,7 +35,7 @@ struct SessionClientData {
 namespace {
 
 SessionStatus greetVersion5(SessionClientData& session, Deadline deadline) {
-    // That the daemon is gone shows when its answer is read.
+    // A failed send needs no check: reading the answer fails too.
     sendNumbers(session.descriptor, deadline, session.version, CLIENT_HELLO_LENGTH,
                 static_cast<uint16_t>(session.signSetting));
     uint32_t accepted;
@@ -83,7 +83,7 @@ SessionStatus open(SessionClientData& session, std::string_view path, Deadline d
         return status;
 
     session.processId = getpid();
-    // It only tells replies apart, so one that is not random does no harm.
+    // The sequence number only matches replies to requests, so it need not be random.
     if (getrandom(&session.sequenceNumber, sizeof session.sequenceNumber, GRND_NONBLOCK) < 0)
         session.sequenceNumber = static_cast<uint32_t>(session.processId);
     // Daemons may ask for the credentials with a message.
@@ -101,7 +101,7 @@ SessionStatus checkSignature(const SessionClientData& session, const MsgHeader& 
     return session.isSigning ? SESSION_ACCESS_DENIED : SESSION_SUCCESS;
 }
 
-// Whether the header answers the request, and what the daemon says to it.
+// Checks that `header` belongs to the last request, and returns the daemon's status from it.
 SessionStatus checkReply(const SessionClientData& session, const MsgHeader& header) {
     const SessionStatus status = checkHeader(header, session.version);
     if (status != SESSION_SUCCESS || session.version < 4) return status;
@@ -116,7 +116,7 @@ MsgHandle receiveReply(const SessionClientData& session, Deadline deadline, Sess
     ShreddedBytes payload;
     status = receiveHeader(session.descriptor, session.version, Socket::ofClient, header, payload,
                            deadline);
-    // The signature of version 5 covers the header, so that can't be judged before the payload.
+    // A version 5 header is checked after the payload is read, because the signature covers both.
     if (status == SESSION_SUCCESS && session.version < 5) status = checkReply(session, header);
     const uint32_t limit = session.version == 4 ? MSG_MAX_PAYLOAD : session.maxPayload;
     if (status == SESSION_SUCCESS && header.payloadLength > limit) status = SESSION_BAD_MSG_LEN;
@@ -155,8 +155,8 @@ MsgHandle exchange(SessionClientData& session, std::span<char> request, bool asy
     return receiveReply(session, deadline, status);
 }
 
-// The daemon wants to know who asks; an empty message gives it the chance to look. Its answer to
-// that is the reply to the request.
+// Answers an authentication challenge with an empty message, from which the daemon reads the
+// credentials. The daemon's answer to that message is the reply to the original request.
 MsgHandle ClientProcessAuth(SessionClientData& session, Deadline deadline, SessionStatus& status) {
     MsgStatus built;
     const MsgHandle answer = MsgNew(quorad::_ProcessAuthChallenge2, session.table, built);

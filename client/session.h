@@ -1,6 +1,6 @@
-// Sessions of the local RPC protocol: a connection to a daemon's UNIX-domain socket that carries
-// one request and its reply after the other. Safe in other people's processes: no signal, random
-// state or descriptor of theirs is touched.
+// The client's side of the local RPC protocol. A session is a connection to a daemon's UNIX-domain
+// socket that carries one request and its reply at a time. The code can run inside any host
+// process: it touches no signal handlers, random state or descriptors of that process.
 #pragma once
 
 #include <memory>
@@ -44,21 +44,22 @@ enum SessionStatus : int {
     SESSION_PID_NOSUPP = 429,
 };
 
-// For messages; null for a status without a text.
+// Returns the text of a SessionStatus, or null for a status that has none.
 const char* SessionErr2Str(int status);
 
-// Whether messages are signed, which only protocol version 5 can. The two sides agree on it.
+// One side's setting for message signing, which only protocol version 5 supports. Messages are
+// signed when neither side has disabled it.
 enum Skein2MsgSignSetting : uint16_t {
     SKEIN2_MSG_SIGNING_DISABLED = 0,
     SKEIN2_MSG_SIGNING_ALLOWED = 1,
     SKEIN2_MSG_SIGNING_REQUIRED = 2,
 };
 
-// "required" and "allowed" in any case; every other text is disabled.
+// Converts a value of "skein2.message.signing": "required" or "allowed", in any case. Any other
+// text means disabled.
 Skein2MsgSignSetting SignStringToSignSetting(std::string_view text);
 
-// `deadline`, or the end of the configured `timeout` when that comes first. A time-out of 0 sets no
-// limit of its own.
+// Returns the earlier of `deadline` and `timeout` from now. A `timeout` of 0 means no limit.
 inline Deadline withinTimeout(Deadline deadline, std::chrono::seconds timeout) {
     return timeout.count() == 0 ? deadline : deadline.within(timeout);
 }
@@ -67,22 +68,23 @@ struct SessionClientData;
 struct SessionClientClose {
     void operator()(SessionClientData* session) const;
 };
-// One thread at a time.
+// A client's session. Only one thread may use it at a time.
 using SessionClientHandle = std::unique_ptr<SessionClientData, SessionClientClose>;
 
-// Connects and agrees with the daemon on the protocol; null, with the status, when that fails.
-// A daemon that is too busy to accept is waited for: SESSION_CONNECT_TIMEOUT when it stays so.
-// Versions are 2 to 5; any other one is 5.
+// Connects to the socket at `path` and performs the handshake. Returns null and sets `status` on
+// failure. While the daemon's backlog is full it waits, and fails with SESSION_CONNECT_TIMEOUT at
+// the deadline. A `version` other than 2, 3 or 4 means version 5.
 SessionClientHandle SessionConnect(std::string_view path, MsgDefinitionHandle table,
                                    Deadline deadline, Skein2MsgSignSetting signSetting,
                                    SessionStatus& status, uint32_t version = 5);
 
-// Sends a complete request and returns the reply; null, with the status, when there is none. That
-// is a success for a request that has no reply. Once something was sent, any failure closes the
-// session, since a late reply would be taken for the next one's: later requests get
-// SESSION_SOCKET_CLOSED.
+// Sends the completed `request` and returns the reply. Returns null and sets `status` on failure,
+// and also returns null, with SESSION_SUCCESS, for a DO_ASYNC request. A failure after sending has
+// begun closes the session, because a late reply would be mistaken for the next request's. Later
+// requests then fail with SESSION_SOCKET_CLOSED.
 MsgHandle SessionSend(const SessionClientHandle& session, const MsgHandle& request,
                       Deadline deadline, SessionStatus& status);
 
-// SESSION_SUCCESS while the daemon is there, SESSION_SOCKET_CLOSED when it is gone.
+// Returns SESSION_SUCCESS while the connection is open, and SESSION_SOCKET_CLOSED once either side
+// has closed it.
 SessionStatus SessionIsConnected(const SessionClientHandle& session);

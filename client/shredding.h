@@ -1,5 +1,5 @@
-// Bytes that may hold a password: they are overwritten before their memory is given back, also when
-// they grow.
+// ShreddedBytes is a string for data that may hold a password. Its memory is wiped before it is
+// freed, also when the string grows into a new buffer.
 #pragma once
 
 #include <string.h>
@@ -33,6 +33,6 @@ public:
     ShreddedBytes(ShreddedBytes&&) = default;
     ShreddedBytes& operator=(const ShreddedBytes&) = default;
     ShreddedBytes& operator=(ShreddedBytes&&) = default;
-    // A few bytes stand inside the object itself, where no allocator sees them go.
+    // A short string is stored inside the object, where the allocator can't wipe it.
     ~ShreddedBytes() { explicit_bzero(data(), capacity()); }
 };

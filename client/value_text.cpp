@@ -11,8 +11,8 @@ int digitOf(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
-// Appends what the escape at `at` stands for and returns the position behind it. A backslash at the
-// end, or before an "x" that has not two characters behind it, is none and stays.
+// Appends the character of the escape sequence at `at` to `result`, and returns the position after
+// the sequence. An incomplete sequence at the end of the text keeps its backslash.
 size_t appendUnescaped(std::string& result, std::string_view text, size_t at) {
     const std::string_view escape = text.substr(at, 4);
     if (escape.size() < 2 || (escape[1] == 'x' && escape.size() < 4)) {
@@ -178,7 +178,7 @@ std::string VFWEscapeValue(std::string_view text) {
     std::string value = "\"";
     for (const char c : text) {
         if (c == '"' || c == '\\') value.append("\\") += c;
-        // Not as "\$" or "\n": these are looked at before the quotes are.
+        // "\$" and "\n" would not do: the reader processes them before it removes the quotes.
         else if (c == '$' || IsCntrlChar(c))
             value += VFWEscapeToHex(c);
         else

@@ -1,16 +1,16 @@
-// The quoting rules of the audit configuration's values. A backslash takes the next character as it
-// is, or makes a control character or a byte of it ("\n", "\x2C"); double quotes keep white space
-// and commas, single quotes keep backslashes as well.
+// The quoting rules for values in the audit configuration. A backslash makes the next character
+// literal, or forms a control character or a byte ("\n", "\x2C"). Double quotes protect white space
+// and commas; single quotes protect backslashes too.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// Follows backslashes and quotes through a text from left to right.
+// Tracks escapes and quotes while a text is fed to `take`, character by character.
 class QuoteTracker final {
 public:
     void take(char c);
-    // Whether the next character is taken as it is, or stands inside quotes.
+    // These describe the position after the last character taken.
     bool isEscaped() const { return m_isEscaped; }
     bool isQuoted() const { return m_quote != '\0'; }
     bool isSingleQuoted() const { return m_quote == '\''; }
@@ -20,32 +20,33 @@ private:
     char m_quote = '\0';
 };
 
-// Whether what follows the text would be escaped, or stand inside quotes.
+// These return whether a character appended to `text` would be escaped, or inside quotes.
 bool VFWIsEscaped(std::string_view text);
 bool VFWIsQuoted(std::string_view text);
 
-// Escapes outside quotes become their characters.
+// Replaces the escape sequences outside quotes by their characters.
 void VFWRemoveEscapes(std::string& text);
-// Quotes go, and escapes inside double ones become their characters.
+// Removes the quotes, and replaces the escape sequences inside double quotes by their characters.
 void VFWRemoveQuotes(std::string& text);
-// The same, but only when one pair of quotes encloses the whole text.
+// Calls VFWRemoveQuotes if one pair of quotes encloses the whole text, and does nothing otherwise.
 void VFWUnescapeValue(std::string& text);
-// No white space at either end, and one blank for each run of it outside quotes.
+// Removes the white space at both ends, and turns each run of it outside quotes into one blank.
 void VFWRemoveWhiteSpaces(std::string& text);
-// "\t", "\n", "\r", "\v" and "\f" become control characters, inside quotes too.
+// Replaces "\t", "\n", "\r", "\v" and "\f" by their control characters, inside quotes too.
 void VFWReplaceSpecials(std::string& text);
-// Leaves a text of nothing but white space as it is.
+// Removes the white space at both ends. A text that is all white space is left unchanged.
 void VFWTrimWhiteSpace(std::string& text);
 
-// "file:/path"
+// Returns whether `text` begins with "file:", ignoring backslashes.
 bool VFWIsFileReference(std::string_view text);
-// The path of a file reference; another text without its escapes.
+// Returns the path in a reference "file:/path". Any other text is returned with its escapes
+// removed.
 std::string VFWGetFileNameFromFileReference(std::string_view text);
 
-// Whether a text is an item of a list with commas or white space in between.
+// Returns whether `text` is an item of `list`, whose items are separated by commas or white space.
 bool VFWIsStringInList(std::string_view list, std::string_view text);
 
-// "\x2C" for a comma.
+// Returns the hexadecimal escape sequence of `c`: "\x2C" for a comma.
 std::string VFWEscapeToHex(char c);
-// The text in quotes, so that reading it as a value or as a list's item gives the same text.
+// Quotes and escapes `text`, so that it reads back unchanged as a value or as an item of a list.
 std::string VFWEscapeValue(std::string_view text);

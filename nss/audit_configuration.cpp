@@ -48,7 +48,7 @@ public:
     std::vector<std::string> list(const char* key, std::string_view otherwise) {
         int error;
         std::vector<std::string> items = m_store.getValueList(key, otherwise, error);
-        // The files that lists stand in by default needn't be there.
+        // A list file that only the default names need not exist.
         const bool isExpected = error == -ENOENT && !m_store.getProperty(key);
         if (error)
             noteFailure(m_notes, isExpected ? CLOG_LEVEL_DEBUG : CLOG_LEVEL_INFO, key, error);
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // Of entries that don't name a level.
+    // Returns the level of list entries that don't name one.
     AuditLevel overrideLevel() const {
         constexpr std::string_view KEY = "nss.user.override.auditlevel";
         return level(text(KEY, "not_set") == "not_set" ? "user.ignore.audit.level" : KEY,
@@ -83,7 +83,7 @@ private:
     Notes& m_notes;
 };
 
-// A name below the daemon's directory, or a full path.
+// Returns the socket path for a value of "sxd.socket": a full path, or a name below /var/velmorta.
 std::string GetSxdSocket(std::string_view name) {
     return name.starts_with('/') ? std::string(name) : "/var/velmorta/" + std::string(name);
 }

@@ -1,5 +1,5 @@
-// What the audit configuration says to the module. It is read when the module is loaded, with the
-// lists that stand in files of their own; threads share it without a lock.
+// The NSS module's values from the audit configuration. The configuration and its list files are
+// read once, when the module is loaded; threads then share the result without a lock.
 #pragma once
 
 #include <atomic>
@@ -12,43 +12,47 @@
 #include "nss/user_list.h"
 
 struct AuditConfiguration {
-    // False when there is no configuration file; nobody is audited then.
+    // Whether the configuration file exists. Without it no user is audited.
     bool exists = false;
 
-    // The program that the module was loaded into.
+    // The name of the process that loaded the module, whether "nss.program.ignore" lists it, and
+    // whether it runs in a Docker container.
     std::string programName;
     bool isIgnoredProgram = false;
     bool isDockerContainer = false;
 
+    // "auditlevel.logdest" and "log".
     std::string logDestination;
     CLogLevel logLevel = CLOG_LEVEL_INFO;
-    // Of logs outside look-ups, which have a time limit of their own.
+    // "log.timeout". Only OpenLog uses it; the log of a look-up is limited by LOOKUP_TIMEOUT.
     std::chrono::seconds logTimeout{};
 
-    // How the audit daemon is reached.
+    // The path of the audit daemon's socket (from "sxd.socket"), "skein2.message.signing",
+    // "skein.connect.timeout" and "skein.timeout".
     std::string sxdSocket;
     Skein2MsgSignSetting signSetting = SKEIN2_MSG_SIGNING_DISABLED;
     std::chrono::seconds connectTimeout{};
     std::chrono::seconds commTimeout{};
 
-    // Who is audited how; nss/audit_decision.h tells what comes first.
-    bool isCompatible = false;
-    UserList ignoredUsers;
-    UserList ignoredUids;
-    UserList overrides;
-    std::vector<std::string> skippedUsers;
-    AuditLevel altZoneLevel = use_sysrights;
-    AuditLevel conflictLevel = audit_if_possible;
-    std::vector<std::string> noLoginShells;
-    std::string alwaysPermittedPath;
+    // The keys that decide a user's audit level and shell; nss/audit_decision.h gives their order.
+    bool isCompatible = false;                     // "nss.audit.compat"
+    UserList ignoredUsers;                         // "user.ignore"
+    UserList ignoredUids;                          // "uid.ignore"
+    UserList overrides;                            // "nss.user.override.userlist"
+    std::vector<std::string> skippedUsers;         // "sxsh.user.skiplist"
+    AuditLevel altZoneLevel = use_sysrights;       // "nss.alt.zone.auditlevel"
+    AuditLevel conflictLevel = audit_if_possible;  // "nss.user.conflict.auditlevel"
+    std::vector<std::string> noLoginShells;        // "nss.nologin.shell"
+    std::string alwaysPermittedPath;               // "xr.apu.file.path"
 
+    // The log records from reading the configuration. The first look-up logs them.
     Notes notes;
     mutable std::atomic<bool> areNotesLogged = false;
 };
 
-// A file that others could have changed, or that can't be read, counts as an empty one: the
-// defaults of all keys hold.
+// Reads the audit configuration. A file that can't be read, or that users other than root could
+// have changed, counts as empty, so that every key has its default.
 std::unique_ptr<const AuditConfiguration> readAuditConfiguration();
 
-// The name of the program that this process runs, without its directory.
+// Returns the file name of this process's executable, without its directory.
 std::string GetProcessName();

@@ -37,7 +37,7 @@ AuditLevel levelOfList(const AuditContext& context, const std::string& user, boo
     return level;
 }
 
-// The agent can't decide for a user whom it ignores.
+// Replaces `use_sysrights` for a user in "user.ignore", about whom the agent daemon knows nothing.
 AuditLevel levelOfConflict(const AuditContext& context, const std::string& user) {
     const AuditConfiguration& configuration = *context.configuration;
     const UserList& list = configuration.ignoredUsers;

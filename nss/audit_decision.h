@@ -1,18 +1,20 @@
-// What the audit configuration says about a user.
+// Decisions about a user that the audit configuration makes.
 #pragma once
 
 #include <string>
 
 #include "nss/audit_context.h"
 
-// How the user's logins are audited. What comes first counts: the list of skipped users, the list
-// of overrides, the level for all others. Users whom the agent ignores but whose level it should
-// decide get the one for conflicts.
+// Returns the configured audit level of `user`: `no_audit` for a user in "sxsh.user.skiplist", else
+// the level of the user's entry in the override list, else "nss.alt.zone.auditlevel". If that gives
+// `use_sysrights` and the user is in "user.ignore", the result is "nss.user.conflict.auditlevel".
 AuditLevel VSXGetOverrideAuditLevelForUser(const AuditContext& context, const std::string& user);
 
-// Users whose entries come from /etc/passwd, without a question to the audit daemon.
+// These return whether the user is in "user.ignore", or the uid in "uid.ignore". Such a
+// "non-blocking" user is read from /etc/passwd without asking the audit daemon.
 bool VSXIsNonBlockingUser(const AuditContext& context, const std::string& user);
 bool VSXIsNonBlockingUID(const AuditContext& context, uid_t uid);
 
-// Whether the user may log in although logins can't be audited.
+// Returns whether the file of "xr.apu.file.path" lets `user` log in while the audit daemon is away.
+// The file is read on every call.
 bool VSXIsAlwaysPermittedLogin(const AuditContext& context, const std::string& user);

@@ -1,19 +1,20 @@
-// How much of a user's logins is recorded.
+// Audit levels, which say whether a user's login sessions are recorded.
 #pragma once
 
 #include <optional>
 #include <string_view>
 
-// The agent daemon counts the same way.
+// The numbers are the same as those of `vxqGetAuditLevel`.
 enum AuditLevel : int {
-    audit_if_possible = 0,  // without the audit daemon other sources answer
+    audit_if_possible = 0,  // without the audit daemon, the next passwd source answers
     no_audit = 1,           // users keep their shells
-    audit_required = 2,     // without the audit daemon only some users may log in
+    audit_required = 2,     // without the audit daemon, only always-permitted users log in
     use_sysrights = 3,      // the agent daemon decides
 };
 
-// For the log; "not_set" for numbers without a meaning.
+// Returns the name of `level`, or "not_set" for a number that is no AuditLevel.
 const char* VSXAuditLevelToString(int level);
 
-// The name in any case; or a number, of which 0 and 1 are known.
+// Parses a level's name (case is ignored) or the old numeric form, 0 or 1. Returns nothing for any
+// other text.
 std::optional<AuditLevel> VSXStringToAuditLevel(std::string_view text);

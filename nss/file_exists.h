@@ -1,5 +1,5 @@
-// Whether there is a file, asked with the rights that the process has now: `access` would ask with
-// those of the user who started a set-user-id program.
+// Tests whether a file exists, with the process's effective ids. `access` would use the real ids,
+// which differ in a set-user-id program.
 #pragma once
 
 #include <sys/stat.h>

@@ -1,4 +1,5 @@
-// The host's own users. The C library isn't asked: it is the one that is asking.
+// Reads /etc/passwd directly. Calling `getpwnam` would re-enter the name-service switch, which is
+// the module's caller.
 #pragma once
 
 #include <optional>
@@ -6,11 +7,11 @@
 
 #include "nss/user_profile.h"
 
-// Look a user up in /etc/passwd. Without a user, `error` is ENOENT when the file has no such user,
-// and another errno value when it can't be read.
+// These look a user up in /etc/passwd. When they return nothing, `error` is ENOENT if there is no
+// such user, and EIO if the file can't be read.
 std::optional<UserProfile> CallFrmFileGetpwnam_r(std::string_view name, int& error);
 std::optional<UserProfile> CallFrmFileGetpwuid_r(uid_t uid, int& error);
 
-// Reads one line. Nothing for comments, malformed ones, and those that begin with "+" or "-", which
-// name no user.
+// Parses one line of /etc/passwd. Returns nothing for comments, malformed lines, and the NIS
+// compatibility lines that begin with "+" or "-".
 std::optional<UserProfile> getnext(std::string_view line);

@@ -12,7 +12,7 @@ namespace {
 constexpr const char* UNIT = "nsslam_common";
 constexpr const char* AUDIT_SHELL = PREFIX "/libexec/velmorta";
 
-// What users get who may not log in now.
+// Returns the shell for a user who must be audited while the audit daemon is away.
 std::string noLoginShell(const AuditContext& context) {
     constexpr const char* STANDARD = "/bin/false";
     CProperties2 agent;
@@ -43,7 +43,7 @@ bool isNoLoginShell(const AuditContext& context, const std::string& shell) {
     return false;
 }
 
-// The wrapper that records sessions of the shell has its name, in a folder "vsxx" beside it.
+// Returns the path of the audit shell for `shell`: /opt/velmora/bin/vsxx/bash for /bin/bash.
 std::string wrapperOf(const std::string& shell) {
     std::string wrapper = PREFIX + shell;
     return wrapper.insert(wrapper.rfind('/'), "/vsxx");

@@ -38,7 +38,8 @@ bool isSxdThere(const AuditContext& context) {
     return false;
 }
 
-// A user, and whether sessions can be audited as far as the search has seen.
+// The result of the search for an entry: the user, if found, and whether the audit daemon was
+// available.
 struct Found {
     std::optional<UserProfile> user;
     Sxd sxd;
@@ -65,15 +66,16 @@ std::optional<UserProfile> getUserProfileFromLocal(QueryType type, NssLookupRequ
     return user;
 }
 
-// Makes a name one of this host. False when it gets longer than the daemon takes.
+// Appends "@localhost" to `name` unless it is there. Returns false when the name is then too long
+// for the daemon.
 bool AppendAtLocalhostIfNotAtLocalHost(std::string& name) {
     constexpr size_t MAX_LENGTH = 511;
     if (!name.ends_with("@localhost")) name += "@localhost";
     return name.size() <= MAX_LENGTH;
 }
 
-// Whether the answer is about the one who was asked for. The daemon may answer with the plain name
-// of a user who was asked for with a domain, or in another case.
+// Returns whether `user` is the user that was asked for. The daemon may leave out the domain of a
+// name, or change its case.
 bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile& user) {
     if (user.name.empty()) return false;
     if (type == QueryType::byUid) return user.uid == request.uid;
@@ -100,8 +102,8 @@ int querySxd(QueryType type, const NssLookupRequest& request, std::string_view n
     return 0;
 }
 
-// However a query fails, the daemon counts as absent. "No such user" would leave the user to the
-// next source, which doesn't audit.
+// Falls back to /etc/passwd. After any failed query the daemon counts as absent: "no such user"
+// would hand the user to the next passwd source, which doesn't audit.
 Found afterFailedQuery(QueryType type, NssLookupRequest& request, int failure) {
     const AuditContext& context = *request.context;
     const bool isTimeout = failure == SESSION_TIMEOUT || failure == SESSION_CONNECT_TIMEOUT;
@@ -111,7 +113,7 @@ Found afterFailedQuery(QueryType type, NssLookupRequest& request, int failure) {
     else
         SX_DEBUG("sx nss: can't establish session to sxd to get user profile, will try local");
     auto user = getUserProfileFromLocal(type, request);
-    // That the user isn't local doesn't say that the daemon knows no such user.
+    // The daemon may know a user who is not in /etc/passwd, so this must not be ENOENT.
     if (!user) request.error = isTimeout ? ETIME : EIO;
     return {std::move(user), Sxd::absent};
 }

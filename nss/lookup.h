@@ -1,4 +1,4 @@
-// One look-up of a user: where the entry comes from, which shell it gets, and how it reaches the
+// One passwd look-up: finding the user's entry, choosing the shell, and copying the result to the
 // caller.
 #pragma once
 
@@ -12,31 +12,36 @@
 
 enum class QueryType { byName, byUid };
 
-// Reads a line of a passwd file into `result`: (line, length with its terminator, result, buffer,
-// size of the buffer). Returns 0, or 1 for a line that it doesn't understand.
+// A caller's parser for a passwd line. Its arguments are the line, the line's length with its
+// terminator, the result, the buffer and the buffer's size. It returns 0, or 1 for a line it can't
+// parse.
 using ParseLine = int (*)(const char*, size_t, passwd*, char*, size_t);
 
 struct NssLookupRequest {
     AuditContext* context = nullptr;
     const char* name = nullptr;
     uid_t uid = 0;
-    bool isLocalOnly = false;
+    bool isLocalOnly = false;  // passed on to the audit daemon
 
-    // Where the answer goes: into `result` with its texts in `buffer`. Callers that have no
-    // `result`, or that parse by themselves, get a line as in a passwd file.
+    // The entry is stored in `result`, with its strings in `buffer`. When `parse` is set, it is
+    // given the entry as a passwd line and fills the two. With neither `result` nor `parse`, the
+    // line is copied into `buffer`.
     char* buffer = nullptr;
     size_t bufferLength = 0;
     passwd* result = nullptr;
     ParseLine parse = nullptr;
 
-    // For such callers: the line's length with its terminator.
+    // Set when a passwd line was made: its length with the terminator.
     size_t returnedLength = 0;
-    // An errno value, 0 on success.
+    // Set by the look-up: an errno value, or 0 on success.
     int error = 0;
 };
 
+// Performs the look-up. NSS_STATUS_UNAVAIL means that the audit daemon or /etc/passwd could not be
+// asked; NSS_STATUS_TRYAGAIN with ERANGE means that the buffer is too small.
 nss_status _nss_velmorta_core_r(QueryType type, NssLookupRequest& request);
 
-// Copies the entry, with this shell in place of the user's own, to where the request wants it.
+// Copies the entry of `user`, with `shell` in place of the user's own shell, into the request's
+// result and buffer.
 nss_status CopyUserDataToResult(NssLookupRequest& request, const UserProfile& user,
                                 const std::string& shell);

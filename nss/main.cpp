@@ -1,4 +1,4 @@
-// What happens when a process loads the module and leaves it.
+// The module's constructor and destructor.
 
 #include "nss/module.h"
 
@@ -11,7 +11,7 @@ namespace {
 __attribute__((constructor)) void load() { initializeLib(); }
 
 __attribute__((destructor)) void unload() {
-    // The module's own C++ runtime keeps memory for exceptions, too.
+    // Frees the emergency pool for exceptions of the module's own C++ runtime.
     if (cleanupLib()) __gnu_cxx::__freeres();
 }
 

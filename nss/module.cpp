@@ -13,11 +13,11 @@
 
 namespace {
 
-// Null when there was no memory for it.
+// The configuration of all look-ups. Null when memory ran out while it was read.
 std::atomic<const AuditConfiguration*> sharedConfiguration;
 std::atomic<int> lookups;
 
-// What a look-up needs of its surroundings while it runs.
+// Counts a running look-up, and keeps its thread from being cancelled meanwhile.
 class Stay final {
 public:
     Stay() {
@@ -39,7 +39,7 @@ private:
 nss_status lookUp(QueryType type, NssLookupRequest& request) {
     std::unique_ptr<const AuditConfiguration> own;
     const AuditConfiguration* configuration = sharedConfiguration;
-    // There may be one by now.
+    // The configuration file may have been created since the module was loaded.
     if (!configuration || (!configuration->exists && fileExists(AUDIT_CONFIGURATION))) {
         own = readAuditConfiguration();
         configuration = own.get();
@@ -88,7 +88,7 @@ void initializeLib() {
 }
 
 bool cleanupLib() {
-    // From here on nobody new gets hold of it.
+    // Take the configuration away first, so that no look-up that starts now can still get it.
     const AuditConfiguration* configuration = sharedConfiguration.exchange(nullptr);
     if (lookups != 0) {
         sharedConfiguration = configuration;

@@ -1,5 +1,5 @@
-// The module as the C library's name-service switch knows it: the source "velmorta" for passwd. It
-// is a guest in every process that looks users up, on whatever threads these have.
+// The entry points of the passwd source "velmorta", which the C library's name-service switch
+// calls. They run inside every process that looks users up, on any of its threads.
 #pragma once
 
 #include <nss.h>
@@ -14,8 +14,8 @@ nss_status _nss_velmorta_getpwuid_r(uid_t uid, passwd* result, char* buffer, siz
 }
 #pragma GCC visibility pop
 
-// Reads the configuration, for all look-ups to come.
+// Reads the configuration that all later look-ups use. Called when the module is loaded.
 void initializeLib();
-// Gives back everything. False, and nothing is changed, while somebody is being looked up: a
-// program may end before its threads.
+// Frees the configuration and unloads libquern. Does nothing and returns false while a look-up is
+// running, as it may be in another thread when the process exits.
 bool cleanupLib();

@@ -1,4 +1,5 @@
-// Log records of a time when there is no log yet: while the module is loaded.
+// Keeps the log records that arise while the module is loaded, before there is a log to write them
+// to.
 #pragma once
 
 #include <string>
@@ -15,7 +16,7 @@ public:
         std::string text;
     };
 
-    // From now on, what is below the level is dropped.
+    // Makes `add` drop records below `level` from now on.
     void setLevel(CLogLevel level) { m_level = level; }
     void add(CLogLevel level, const char* unit, const char* function, const char* format, ...)
         __attribute__((format(printf, 5, 6)));

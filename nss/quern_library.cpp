@@ -11,8 +11,8 @@ namespace {
 constexpr const char* UNIT = "../../lib/vsxfw//sx_auditlevel";
 constexpr const char* PATH = "/opt/velmora/lib/libquern.so";
 
-// Once loaded it stays: loading it for each question would take longer than the question, and hold
-// up all threads of the process that load or leave libraries.
+// The library stays loaded: `dlopen` takes longer than the query itself, and blocks every other
+// thread that loads or unloads a library.
 std::atomic<void*> library;
 
 void* loadQuernLibrary(const AuditContext& context) {

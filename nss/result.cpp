@@ -1,4 +1,4 @@
-// How an entry reaches the caller of a look-up.
+// Copies a passwd entry into the caller's buffer.
 
 #include <cerrno>
 #include <cstring>
@@ -63,7 +63,7 @@ nss_status copyLine(NssLookupRequest& request, const UserProfile& user, const st
     const ShreddedBytes line = passwdLine(user, user.password, shell);
     const size_t length = line.size() + 1;
     if (length > request.bufferLength) return refuseSmallBuffer(request, user, length);
-    // For the log.
+    // The line for the log, with the password masked.
     const ShreddedBytes shown = passwdLine(user, std::string(user.password.size(), '*'), shell);
 
     memset(request.buffer, 0, request.bufferLength);

@@ -1,5 +1,5 @@
-// Questions to the audit daemon about users. They return 0 with the reply, a SessionStatus, or -1
-// when the question could not be written.
+// Queries to the audit daemon (sxd) for passwd entries, over `context.session`. The queries return
+// 0 and set `reply`, or return a SessionStatus, or -1 when the request could not be built.
 #pragma once
 
 #include <string_view>
@@ -11,13 +11,13 @@ int nSSQuerySxdByName(const AuditContext& context, std::string_view name, bool i
                       MsgHandle& reply);
 int nSSQuerySxdByUid(const AuditContext& context, uid_t uid, bool isLocalOnly, MsgHandle& reply);
 
-// The same for older daemons, which don't tell local users apart.
+// The same queries in the form for older daemons, which has no `isLocalOnly`.
 int nSSQueryDaemonByName(const AuditContext& context, std::string_view name, MsgHandle& reply);
 int nSSQueryDaemonByUid(const AuditContext& context, uid_t uid, MsgHandle& reply);
 
-// Reads a reply; there is no user in it when the daemon knows none. False when the reply isn't
-// whole.
+// Parses the reply to one of the queries into `user`, which is left empty when the daemon knows no
+// such user. Returns false when the reply is malformed.
 bool readReply(const MsgHandle& reply, std::optional<UserProfile>& user);
 
-// Whether the daemon answers at all.
+// Opens a session and returns whether the daemon answers a ping.
 bool PingSxd(AuditContext& context);

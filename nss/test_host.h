@@ -1,5 +1,5 @@
-// For tests: a host whose users are audited. `ann` has an entry at the audit daemon and one of her
-// own in /etc/passwd; their real names tell them apart.
+// For tests: sets up a host whose users are audited. The user `ann` is known both to the audit
+// daemon and in /etc/passwd; the gecos field ("sxd" or "local") shows which entry was returned.
 #pragma once
 
 #include <filesystem>
@@ -14,7 +14,7 @@ inline void writeFile(const std::filesystem::path& path, const std::string& text
     std::ofstream(path) << text;
 }
 
-// The audit configuration, with the socket where `DaemonProcess` has it.
+// Writes the audit configuration: the socket of `DaemonProcess`, followed by `text`.
 inline void configure(const std::string& text = "") {
     writeFile(AUDIT_CONFIGURATION, "skein.connect.timeout: 1\nsxd.socket: " +
                                        std::string(DaemonProcess::SOCKET) + "\n" + text);

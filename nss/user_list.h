@@ -1,5 +1,5 @@
-// Lists of users in the audit configuration. An entry is "name" or "uid", with more fields behind
-// colons when they are needed: "ann:no_audit:1005:localuser".
+// The lists of users in the audit configuration. An entry is a name or a uid, optionally followed
+// by an audit level, a uid and a user type: "ann:no_audit:1005:localuser".
 #pragma once
 
 #include <sys/types.h>
@@ -20,15 +20,16 @@ struct UserProperty {
 };
 
 struct UserList {
-    // The configuration's key for it, and that key's default.
+    // The list's configuration key and that key's default value, for log messages.
     const char* name = "";
     const char* standard = "";
     std::vector<UserProperty> entries;
 
-    // The first entry of the user; null when there is none.
+    // These return the first entry with that name or uid, or null when there is none.
     const UserProperty* find(std::string_view user) const;
     const UserProperty* find(uid_t uid) const;
 };
 
-// An entry without a level gets `standard`.
+// Parses one entry of a list. An entry without a valid level gets the level `standard`. A malformed
+// entry is reported in `notes` and still returned.
 UserProperty parseUserProperty(std::string_view entry, AuditLevel standard, Notes& notes);

@@ -1,4 +1,4 @@
-// A user's entry on its way to the caller.
+// A user's passwd entry, as read from the audit daemon or /etc/passwd.
 #pragma once
 
 #include <sys/types.h>
@@ -18,11 +18,11 @@ struct UserProfile {
     std::string gecos;
     std::string homeDirectory;
     std::string shell;
-    // Out of /etc/passwd, not from the audit daemon.
+    // Whether the entry came from /etc/passwd and not from the audit daemon.
     bool isLocal = false;
 };
 
-// A uid or gid; nothing when the text holds anything else.
+// Parses a decimal uid or gid. Returns nothing unless the whole text is such a number.
 inline std::optional<uid_t> parseId(std::string_view text) {
     uid_t id;
     const char* end = text.data() + text.size();

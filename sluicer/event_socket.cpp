@@ -89,8 +89,8 @@ size_t EventSocket::write(std::span<const std::string_view> records) {
         if (sent > 0) m_patience = Deadline::never();
         if (written == records.size()) break;
 
-        // That the daemon closed a connection only shows now, and it may be back already. What it
-        // got of the next record went with the connection.
+        // A connection that the daemon closed only fails now, and the daemon may have restarted
+        // since. A partly sent record is lost with the connection, so it is sent again whole.
         const int error = errno;
         disconnect();
         if (!isNew || sent > 0 || waitForReturn()) continue;

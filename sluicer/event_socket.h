@@ -1,4 +1,4 @@
-// The way to the audit daemon. It is opened when a record has to go there.
+// The connection to the audit daemon's event socket. It is opened when there is a record to send.
 #pragma once
 
 #include <atomic>
@@ -9,13 +9,13 @@
 #include "client/clog.h"
 #include "safe/deadline.h"
 
-// The end of the program. A signal asks for it, and what is under way has a second to get through.
+// The program's shutdown. After a signal has requested it, the pending records get one more second.
 class Ending final {
 public:
-    // For signal handlers.
+    // Requests the shutdown. Safe to call from a signal handler.
     void request() { m_isRequested = true; }
     bool isRequested() const { return m_isRequested; }
-    // When everything has to be over; never unless the end was asked for.
+    // Returns the deadline for all remaining work: "never" until the shutdown is requested.
     Deadline limit() {
         if (m_isRequested && m_limit.isNever()) m_limit = Deadline::after(std::chrono::seconds(1));
         return m_limit;
@@ -29,15 +29,15 @@ private:
 
 class EventSocket final {
 public:
-    // A daemon that is busy is waited for until the program ends.
+    // A daemon that is running but busy is waited for without limit, until `ending` is requested.
     EventSocket(const CLogHandle& log, Ending& ending) : m_log(log), m_ending(ending) {}
     EventSocket(const EventSocket&) = delete;
     EventSocket& operator=(const EventSocket&) = delete;
     ~EventSocket() { disconnect(); }
 
-    // Returns how many of the records, from the first on, went whole to a daemon that was there.
-    // When the daemon is first missed, this waits a second for its return; after that, records are
-    // dropped at once until it is back. Why not all were written, the log tells once a minute.
+    // Sends `records` in order and returns how many were written completely; the rest are lost.
+    // When the daemon goes away, this waits up to a second for it to return. After that second,
+    // records are dropped at once until it is back. Losses are logged at most once a minute.
     size_t write(std::span<const std::string_view> records);
 
     bool isConnected() const { return m_descriptor >= 0; }
@@ -52,7 +52,7 @@ private:
     const CLogHandle& m_log;
     Ending& m_ending;
     int m_descriptor = -1;
-    // Until when records wait for a daemon that is away; never while it takes records.
+    // Records wait for an absent daemon until this time. "Never" while the daemon accepts records.
     Deadline m_patience = Deadline::never();
     // Dropped records are not logged before this time.
     Deadline m_silence = Deadline::after({});

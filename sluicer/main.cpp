@@ -27,8 +27,8 @@ namespace {
 Ending ending;
 std::atomic<bool> isHangingUp, wantsCounters, wantsLogLevel;
 
-// What the dispatcher writes for each record, however short it is: this header and room for the
-// longest text.
+// The header of a record. The dispatcher always writes a full block: this header and MAX_TEXT
+// bytes, however short the text is.
 struct Header {
     uint32_t version;
     uint32_t length;
@@ -46,8 +46,8 @@ Header headerOf(const char* block) {
 
 CLogHandle theLog;
 
-// Without a configuration nothing is logged; one that others could have changed is as good as
-// empty.
+// Opens the log and sets its level. Without a configuration file nothing is logged. A file that
+// users other than root could have changed counts as empty.
 void setupLogs() {
     CProperties2 configuration;
     const int error = configuration.loadFromFile(AUDIT_CONFIGURATION);
@@ -65,11 +65,11 @@ class Dispatcher final {
 public:
     // Returns when it was told to stop or there is no more input.
     void run();
-    // Counts the records that `run` did not get to, and logs how many the end has cost.
+    // Counts the unread input as dropped, and logs how many records the shutdown has lost.
     void reportLeftBehind();
 
 private:
-    // As much as a pipe holds.
+    // The number of blocks that fit into a pipe of 64 KiB.
     static constexpr size_t MAX_BLOCKS = 7;
 
     void hangUpIfAsked();
@@ -92,7 +92,7 @@ void Dispatcher::run() {
     while (!ending.limit().hasPassed()) {
         if (wantsLogLevel.exchange(false)) setupLogs();
         hangUpIfAsked();
-        // What the dispatcher wrote before it ended us still goes through.
+        // Records that the dispatcher wrote before it sent SIGTERM are still forwarded.
         const bool hasAll = ending.isRequested() && m_filled == 0;
         const int ready = waitFor(STDIN_FILENO, POLLIN, ending.limit().within(hasAll ? 0s : 1s));
         if (ready < 0) {
@@ -132,7 +132,8 @@ void Dispatcher::reportLeftBehind() {
     logCounters();
 }
 
-// Takes what there is, which may end inside a block.
+// Reads the available input, which may end inside a block, and forwards the complete blocks.
+// Returns false at the end of the input or after an error.
 bool Dispatcher::receive() {
     errno = 0;
     const ssize_t length = read(STDIN_FILENO, m_input + m_filled, sizeof m_input - m_filled);
