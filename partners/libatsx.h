@@ -1,11 +1,12 @@
-// The audit product's library for audit-trail events. It is installed as
-// /opt/velmora/lib64/libatsx.so; nobody links it, its functions are looked up by name.
+// The interface of the audit product's library for audit-trail events,
+// /opt/velmora/lib64/libatsx.so. It is never linked: it is loaded at run time and its functions are
+// looked up by name.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-// The library knows more types, which nobody can pass here.
+// The types of an event's parameters. The library has further types, which are not used here.
 enum class AuditTrailParamType : uint32_t {
     UINT16 = 1,
     UINT32 = 2,
@@ -20,7 +21,7 @@ enum class AuditTrailParamType : uint32_t {
     EPOCHTIME = 12,
 };
 
-// Since 1970-01-01 UTC.
+// A time since 1970-01-01 UTC.
 struct AtapiTime {
     int64_t seconds;
     int64_t microseconds;
@@ -28,12 +29,12 @@ struct AtapiTime {
 
 struct AtapiParam {
     AuditTrailParamType type;
-    // The number (32 bits at least, a FLOAT as a double), the AtapiTime, or the text with its
-    // terminator.
+    // Points to the value: a number widened to at least 32 bits (a FLOAT is a double), an
+    // AtapiTime, or a NUL-terminated text.
     const void* value;
 };
 
-// What `AtapiCommand` takes. The first member of each record names its type.
+// The argument records of `AtapiCommand`. The first member of each is the name of its type.
 
 struct AtapiSendArgs {
     const char* recordType = "AtapiSendArgs";
@@ -44,7 +45,7 @@ struct AtapiSendArgs {
     const char* machine;
     const char* user;
     const void* userSid;
-    // Null when the event has none.
+    // Null when the event belongs to no session.
     const char* session;
     uint64_t process;
     uint32_t paramCount;
@@ -70,13 +71,15 @@ extern "C" {
 uint32_t AtapiGetVerMajor();
 uint32_t AtapiGetVerMinor();
 uint32_t AtapiGetVerPatch();
-// The oldest version of this interface that the library still serves.
+// These return the oldest version of this interface that the library still supports.
 uint32_t AtapiGetMinSupportVerMajor();
 uint32_t AtapiGetMinSupportVerMinor();
 uint32_t AtapiGetMinSupportVerPatch();
-// The caller frees the name. A library may lack this function.
+// Gives the name of the audit installation, which the caller frees. A library may lack this
+// function.
 int AtapiGetInstallationName(char** name, int32_t* status);
-// "Send", "Connect" or "Disconnect", with the record of that name. 0 when it worked.
+// Runs the `command` "Send", "Connect" or "Disconnect" with its argument record. Returns 0 on
+// success.
 int AtapiCommand(const char* command, void* record);
 }
 #pragma GCC visibility pop

@@ -1,9 +1,10 @@
-// The client API library: it asks the agent daemon about users, groups and the domain. Programs
-// link it as /opt/velmora/lib64/libquern.so; 32-bit ones load /opt/velmora/lib/libquern.so.
+// The interface of the client API library, which asks the agent daemon about users, groups and the
+// domain. Programs link /opt/velmora/lib64/libquern.so; 32-bit programs load
+// /opt/velmora/lib/libquern.so.
 //
-// Functions that can fail return a VXQ_CODE. Texts go in and out as UTF-8. What a function hands
-// out belongs to the caller, who gives it back with one of the vxqFree functions. The library never
-// looks users up through the C library, since it is itself asked for them there.
+// Functions that can fail return a VXQ_CODE. All texts are UTF-8. Results belong to the caller, who
+// releases them with the vxqFree functions. The library never calls `getpwnam` or its kin, because
+// the NSS module calls the library from inside them.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +22,7 @@ struct VxqSearch;
 
 // The network status while the agent is still finding out whether it reaches the domain.
 constexpr int VXQ_NETWORK_UNSETTLED = 1;
-// The scope of a search for everything below its base.
+// The search scope that covers the base and everything below it.
 constexpr int VXQ_SEARCH_SUBTREE = 2;
 
 struct VxqStringSet {
@@ -39,14 +40,15 @@ extern "C" {
 int vxqGetMajorVersion();
 int vxqGetMinorVersion();
 void vxqShutdown();
-// These two belong to the library.
+// These return the text of a code. The library owns the text, so the caller does not free it.
 const char* vxqGetVxqCodeStr(int code);
 const char* vxqGetErrSystemStr(int errorSystem);
 
-// The version is that of the interface which the caller knows.
+// Opens a session. `major` and `minor` are the version of this interface that the caller expects.
 int vxqSessionOpen(int major, int minor, VxqSession** session);
 void vxqSessionClose(VxqSession* session);
-// An option's value is an int32_t; its size goes with it. The value read belongs to the session.
+// These set and get a VXQ_OPT option. The value is an int32_t and `size` is its size. The pointer
+// from vxqGetOption belongs to the session.
 int vxqSetOption(VxqSession* session, int option, const void* value, int size);
 int vxqGetOption(VxqSession* session, int option, const void** value);
 int vxqSetSessionID(VxqSession* session, const char* id);
@@ -61,27 +63,30 @@ int vxqLookupObjectBySamUpnName(VxqSession* session, const char* category, const
 int vxqLookupObjectByGuid(VxqSession* session, const char* guid, VxqObject** object);
 int vxqLookupObjectBySid(VxqSession* session, const char* sid, VxqObject** object);
 
-// Walk over the names until the code isn't 0; `count` gets the number of values.
+// These iterate over an object's attribute names, until the result is not 0. `count` receives the
+// attribute's number of values.
 int vxqGetFirstAttribute(VxqSession* session, VxqObject* object, char** name, int32_t* count);
 int vxqGetNextAttribute(VxqSession* session, VxqObject* object, char** name, int32_t* count);
 int vxqGetAttributeList(VxqSession* session, VxqObject* object, const char* name, char*** values,
                         int32_t* count);
-// The first value.
+// These give the first value of the attribute `name`.
 int vxqGetAttributeStr(VxqSession* session, VxqObject* object, const char* name, char** value);
 int vxqGetAttributeInt(VxqSession* session, VxqObject* object, const char* name, int32_t* value);
-// The next object, until the code isn't 0. That also gives the list back.
+// Gives the next object of `list`. At the end the result is not 0, and the list is freed.
 int vxqObjectListNext(VxqSession* session, VxqObjectList* list, VxqObject** object);
 
-// These ask the directory itself. `attributes` ends with a null; an empty list gets them all.
+// The vxqLdap functions query the directory itself, not the daemon's cache. `attributes` is a
+// null-terminated list; an empty list asks for all attributes.
 int vxqLdapFetch(VxqSession* session, const char* base, const char* filter,
                  const char* const* attributes, VxqObject** object);
-// A null server or base is the joined domain's, and a limit of 0 is none.
+// Starts a search. A null `server` or `base` means that of the joined domain, and a limit of 0
+// means no limit.
 int vxqLdapSearchOpen(VxqSession* session, const char* base, const char* filter, const char* server,
                       const char* const* attributes, int scope, int sizeLimit, int timeLimit,
                       VxqSearch** search);
-// The number of entries; VXQ_CODE_SEARCH_IN_PROGRESS when more may come.
+// Gives the number of entries found. Returns VXQ_CODE_SEARCH_IN_PROGRESS when more may follow.
 int vxqLdapSearchInfo(VxqSearch* search, int32_t* total);
-// VXQ_CODE_NO_MORE after the last entry.
+// Gives the next entry. Returns VXQ_CODE_NO_MORE after the last entry.
 int vxqLdapSearchNext(VxqSearch* search, VxqObject** entry);
 int vxqLdapSearchClose(VxqSearch* search);
 
@@ -90,22 +95,23 @@ int vxqGetDomainRids(VxqSession* session, VxqKeyValueSet** rids);
 int vxqNetworkChange(VxqSession* session);
 int vxqPing(VxqSession* session);
 int vxqGetKerberosName(VxqSession* session, const char* name, int useSamName, char** principal);
-// -1 not set, 0 audit if possible, 1 no audit, 2 audit required, 3 as the system's rights say.
+// Gives the audit level of `user`: -1 not set, 0 audit if possible, 1 no audit, 2 audit required, 3
+// use the system rights.
 int vxqGetAuditLevel(VxqSession* session, const char* user, int* level);
 
 int vxqAuthValidateAccount(VxqSession* session, const char* name, unsigned flags);
 int vxqAuthValidatePlainTextUserNonVXQ(VxqSession* session, const char* name, const char* password);
-// `user` may be null in these two.
+// These two also give the user's object in `*user`, unless `user` is null.
 int vxqAuthValidatePlainTextUser(VxqSession* session, const char* name, const char* password,
                                  VxqObject** user);
 int vxqAuthValidateKerberosUser(VxqSession* session, const void* token, int length,
                                 const char* service, VxqObject** user);
 
 int vxqDomainFromDN(const char* name, char** domain);
-// `message` may stay null.
+// Gives the agent's health. `*message` stays null when there is no message.
 int vxqSystemHealthInfo(VxqSession* session, int refresh, int* healthCode, int* errorSystem,
                         int* errorSystemCode, char** message);
-// These may succeed without a result.
+// These may succeed and leave their result null.
 int vxqGetForestList(VxqSession* session, unsigned flags, VxqObjectList** forests);
 int vxqGetDomainList(VxqSession* session, unsigned flags, VxqObjectList** domains);
 int vxqGetDCInfo(VxqSession* session, const char* controller, VxqObject** object);

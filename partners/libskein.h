@@ -21,7 +21,7 @@ public:
     using runtime_error::runtime_error;
 };
 
-// What is looked up, and how. The bits may be combined.
+// The flags of `getUser`. They can be combined.
 enum LookupFlag : int {
     UNIX_ONLY = 1,
     CHECK_AD_FIRST = 2,
@@ -29,6 +29,7 @@ enum LookupFlag : int {
     EXPIRED_GRP_MEMBERS = 8,
 };
 
+// The flags of `flushCache`. They can be combined.
 enum FlushFlag : int {
     FLUSH_OBJ_CACHE = 1,
     FLUSH_DNS_CACHE = 2,
@@ -48,29 +49,31 @@ public:
     virtual ADObject getObject() const = 0;
 };
 
-// One thread at a time. Functions throw IOException when the daemon can't be reached, IPCException
-// when it doesn't answer as it should.
+// A session with the agent daemon. Only one thread may use it at a time. Its functions throw
+// IOException when the daemon can't be reached, and IPCException when the exchange fails.
 class LocalRpcSession {
 public:
-    // The daemon's sockets are in `socketDirectory`. Connects on first use, or at once.
+    // `socketDirectory` holds the daemon's sockets. The session connects on first use, or at once
+    // with `connectNow`.
     LocalRpcSession(const std::string& socketDirectory, bool connectNow, bool authenticate);
     LocalRpcSession(const LocalRpcSession&) = delete;
     LocalRpcSession& operator=(const LocalRpcSession&) = delete;
     ~LocalRpcSession();
 
-    // Null when there is no such user.
+    // These look a user up by uid or name. They return null when there is no such user.
     std::shared_ptr<ZorvObj> getUser(uid_t uid, int flags);
     std::shared_ptr<ZorvObj> getUser(const std::string& name, int flags);
-    // The same as a directory object, which is null when there is no such user.
+    // Returns the user's directory object, which is null when there is no such user.
     ADObject getUserObj(const std::string& name, int flags);
-    // The domain controller that the daemon uses.
+    // Returns the name of the domain controller that the daemon uses.
     std::string getCurrentDC();
     // Proves to the daemon who the caller is.
     void authenticateProcess();
-    // `filter` may also be an extended DN. The result has no attributes when nothing was found.
+    // Fetches one directory object. `filter` may also be an extended DN. The result has no
+    // attributes when nothing was found.
     ADObject ldapFetch(const std::string& base, const std::string& filter,
                        const std::vector<std::string>* attributes, bool);
-    // 0 when it worked.
+    // Flushes the caches that the FlushFlag bits name. Returns 0 on success.
     int flushCache(int flags);
 
 private:
@@ -80,9 +83,9 @@ private:
 
 }  // namespace zorv
 
-// Takes the lock that a daemon holds while it runs. `holder` gets 0 when it was free; the result is
-// then to be unlocked. It gets -1 when nobody can tell, with a result of -1, and another number
-// when the daemon has it.
+// Tries to take the lock file `path`, which a daemon holds while it runs. `holder` receives 0 when
+// the lock was free, and the returned descriptor must then be passed to VxqUnlock. It receives -1,
+// and -1 is returned, when the file can't be probed. Any other value means that the lock is held.
 int VxqLock(const std::string& path, int& holder);
 void VxqUnlock(int descriptor);
 

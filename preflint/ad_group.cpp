@@ -40,7 +40,7 @@ void checkDomainName() {
     }
 }
 
-// False when DNS knows none.
+// The test ADDC: looks the domain's controllers up in DNS. Returns false when there are none.
 bool findDomainControllers() {
     const PrecheckSettings& run = settings();
     const char* domain = run.domain.c_str();
@@ -74,7 +74,7 @@ bool findDomainControllers() {
     return true;
 }
 
-// The site that a controller assigns to this host, from the first of its addresses that answers.
+// Asks a controller for this host's site, at the first of its `addresses` that answers.
 std::string askForOwnSite(const std::vector<std::string>& addresses) {
     constexpr std::chrono::seconds TIMEOUT{2};
     for (const std::string& address : addresses)
@@ -83,11 +83,11 @@ std::string askForOwnSite(const std::vector<std::string>& addresses) {
     return "";
 }
 
-// The site that the first controller which knows one assigns to this host.
+// Sets `settings().siteName` from the first controller that assigns this host a site.
 void findOwnSite() {
     using Site = Background<std::string>;
     const auto ask = [](DcRecord& dc) {
-        // What there is to tell of the look-up is told when the controller is probed.
+        // The diagnostics of this look-up are printed later, when the controller is probed.
         std::ignore = resolveDcAddresses(dc);
         return Site([addresses = dc.addresses] { return askForOwnSite(addresses); });
     };
@@ -107,7 +107,8 @@ void restrictToSiteDcs() {
     run.partialScan = true;
 }
 
-// Whether the controllers are those of this host's site now.
+// For -S: restricts the list of controllers to this host's site. Returns false, with a warning,
+// when the host has no site.
 bool chooseSite() {
     PrecheckSettings& run = settings();
     if (run.siteName.empty()) {
@@ -124,7 +125,8 @@ bool chooseSite() {
     return false;
 }
 
-// Lists the controllers to probe and returns how many of them; nothing when there are none.
+// Fills the domain's list of controllers and returns how many of them to probe, or nothing when DNS
+// lists none.
 std::optional<size_t> chooseControllers() {
     PrecheckSettings& run = settings();
     if (!run.serverName.empty()) {

@@ -1,10 +1,10 @@
-// The checks of the domain and its controllers.
+// The "ad" group: the checks of the domain and its controllers.
 #pragma once
 
 namespace preflint {
 
-// For the domain of the settings. The net group has chosen a DNS server, unless -s named a
-// controller.
+// Runs the group for `settings().domain`. The net group must have run: it chooses the DNS server to
+// ask, and has found none only if -s names a controller.
 void runAdGroup();
 
 }  // namespace preflint

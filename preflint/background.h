@@ -1,4 +1,4 @@
-// Exchanges that run side by side, while the checks that need them report one after the other.
+// Runs network probes in parallel, while the checks that use their results still report in order.
 #pragma once
 
 #include <chrono>
@@ -14,7 +14,8 @@
 
 namespace preflint {
 
-// Work that starts now. Its diagnostics are indented as those of this thread are.
+// Runs a function in a thread of its own, starting at once. The function's diagnostics are held
+// back until `get`, and are indented as they would be in the creating thread.
 template <class Result>
 class Background final {
 public:
@@ -27,11 +28,11 @@ public:
             return Outcome{std::move(result), diagnostics.take()};
         };
         const SignalsBlocked inThatThread;
-        // Deferred when no more threads can be had.
+        // When no thread can be created, the work is deferred and runs inside `get`.
         m_outcome = std::async(std::launch::async | std::launch::deferred, run).share();
     }
 
-    // Waits for the result. What the work had to tell is told then.
+    // Waits for the result, turning the spinner meanwhile, and prints the work's diagnostics.
     const Result& get() const {
         constexpr std::chrono::milliseconds SPINNER_INTERVAL{200};
         while (m_outcome.wait_for(SPINNER_INTERVAL) == std::future_status::timeout) spinnerStep();
@@ -40,7 +41,7 @@ public:
         return outcome.result;
     }
 
-    // Returns when the work has ended, but after `time` at the latest.
+    // Waits until the work has ended, but no longer than `time`.
     void waitFor(std::chrono::milliseconds time) const { m_outcome.wait_for(time); }
 
 private:
@@ -51,15 +52,16 @@ private:
     std::shared_future<Outcome> m_outcome;
 };
 
-// Work for one item after the other, begun for some of them before it is their turn.
+// Calls `start` for each of `items` in order, up to ten items ahead of the one that the caller
+// takes.
 template <class Item, class Start>
 class WorkAhead final {
 public:
     WorkAhead(const std::vector<Item*>& items, Start start) : m_items(items), m_start(start) {}
 
-    // What `start` has returned for the next item.
+    // Returns the result of `start` for the next item. Call it once for each item.
     auto next() {
-        // Nobody takes offence at so many hosts being asked at once.
+        // Few enough hosts at once that the probes don't look like a network scan.
         constexpr size_t AT_ONCE = 10;
         for (; m_begun.size() < AT_ONCE && m_next < m_items.size(); ++m_next)
             m_begun.push_back(m_start(*m_items[m_next]));

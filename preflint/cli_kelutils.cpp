@@ -34,7 +34,7 @@ Shredder promptForPassword(const std::string& user) {
     return password;
 }
 
-// Realms are in upper case, which people needn't know.
+// Returns `user` with its realm in upper case. A missing realm is taken from `domain`.
 std::string completeUserName(const std::string& user, const std::string& domain) {
     const size_t at = std::min(user.find('@'), user.size());
     std::string realm = user.substr(std::min(at + 1, user.size()));
@@ -171,7 +171,7 @@ krb5_error_code cli_gic_with_password_prompt_callback(KerberosContext& context,
         return logon.code;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Failed to get init cred in password prompt callback, rc=%d", e.rc());
-        // As a result its code could be 0, which is success.
+        // Returning `e.rc()` could report success, because that code may be 0.
         throw;
     }
 }
@@ -199,7 +199,7 @@ std::shared_ptr<ADBinding> getBindingPtr(ADTarget target, CacheRequest request) 
         binding->setGicCallback(gic_with_password_callback(request.password));
     }
     binding->connect();
-    // It holds the password no longer than it must.
+    // The binding keeps the password only while it connects.
     binding->setGicCallback({});
     return binding;
 }

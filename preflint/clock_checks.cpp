@@ -15,7 +15,7 @@
 namespace preflint {
 namespace {
 
-// The name's look-up included.
+// The time-out of one NTP query, including the look-up of the host name.
 constexpr std::chrono::seconds TIMEOUT{10};
 constexpr const char* NTP_SKIPPED = "NTP test is skipped.";
 
@@ -102,7 +102,7 @@ void checkDcClocks(const DcClocks& clocks) {
     }
 
     if (!offsets.empty()) {
-        // The first one of several.
+        // Of several controllers with the same offset, the first is named.
         const Offset& fastest = *std::ranges::max_element(offsets, {}, &Offset::seconds);
         const Offset& slowest = *std::ranges::min_element(offsets, {}, &Offset::seconds);
         const time_t spread = fastest.seconds - slowest.seconds;

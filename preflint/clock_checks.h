@@ -1,4 +1,4 @@
-// Whether this host and the controllers have the same time.
+// The checks that this host's clock and the controllers' clocks agree.
 #pragma once
 
 #include <ctime>
@@ -9,13 +9,13 @@
 
 namespace preflint {
 
-// This host's clock against that of the chosen controller.
+// The test TIME: compares this host's clock with that of `settings().selectedDc`.
 void checkClock();
 
 struct ClockReading {
-    // The controller's time minus this host's.
+    // The controller's time minus this host's time, in seconds.
     time_t offset = 0;
-    // Why there is none.
+    // Why the controller's time could not be read; empty when it was read.
     std::string failure{};
 };
 struct DcClock {
@@ -24,9 +24,10 @@ struct DcClock {
 };
 using DcClocks = std::vector<DcClock>;
 
-// Asks all controllers of the domain; none when there are too many for that.
+// Starts asking every controller of the domain for its time. Returns an empty list with -N, and
+// when the domain has `dcLimit` controllers or more.
 DcClocks beginReadingClocks();
-// Compares them with each other.
+// The test ADSYNC: compares the controllers' clocks with each other.
 void checkDcClocks(const DcClocks& clocks);
 
 }  // namespace preflint

@@ -15,7 +15,8 @@ namespace {
 
 using Addresses = std::vector<std::string>;
 
-// Nothing when the server that look-ups go to didn't say; none when the name has no address.
+// Asks the current DNS server, which the diagnostics call `whom`, for the addresses of `name`.
+// Returns nothing when the query fails or the name does not exist.
 std::optional<Addresses> askDns(const std::string& name, const std::string& whom) {
     spinnerStep();
     NSLooker& server = *settings().dnsUdpLooker;
@@ -46,7 +47,7 @@ Addresses findInDns(const std::string& name) {
     return {};
 }
 
-// As the option -s was checked.
+// Looks `name` up in /etc/hosts and DNS, as the test SRVOPT does for the server of -s.
 Addresses findByAnyMeans(const std::string& name) {
     constexpr std::chrono::seconds TIMEOUT{10};
     try {

@@ -1,4 +1,4 @@
-// Where controllers and global catalogs are.
+// Finds the IP addresses of controllers and global catalogs.
 #pragma once
 
 #include <string>
@@ -7,9 +7,10 @@
 
 namespace preflint {
 
-// Asks DNS for the controller's addresses, and /etc/hosts when that doesn't know them. Returns the
-// diagnostics, which belong to the report.
+// Fills `dc.addresses` from DNS, or from /etc/hosts when DNS has none. Returns the diagnostics of
+// the look-up, to be passed to `reportDcAddresses` later.
 [[nodiscard]] std::string resolveDcAddresses(DcRecord& dc);
+// The test DADIR: prints `diagnostics`, and warns and marks `dc` unusable when it has no address.
 void reportDcAddresses(DcRecord& dc, const std::string& diagnostics);
 
 }  // namespace preflint

@@ -18,7 +18,7 @@
 namespace preflint {
 namespace {
 
-// What has been begun for a controller.
+// The probes of one controller that are running in the background.
 struct ControllerScan {
     std::string addressDiagnostics;
     struct Address {
@@ -35,7 +35,8 @@ ControllerScan beginScan(DcRecord& dc) {
     const Indentation ofItsSteps(2 * Indentation::STEP);
     for (const std::string& address : dc.addresses) {
         scan.addresses.push_back({address, scanPorts(dc.hostName, address)});
-        // It may be a catalog as well, and a silent host is waited for once.
+        // The controller may be a global catalog too. Probing that port now saves a second time-out
+        // on a silent host.
         if (settings().serverName.empty()) catalogPort(address);
     }
     const PendingPort& first = scan.addresses.front().ports.front();
@@ -56,7 +57,8 @@ void takeOver(DcRecord& dc, const RootDse& rootDse) {
     dc.clientSite = rootDse.clientSite;
 }
 
-// Whether what the controller says about itself makes it one of the domain.
+// Returns whether the controller's root DSE names the domain being checked. Fails `test` when it
+// names another domain.
 bool belongsToDomain(Test& test, const DcRecord& dc) {
     if (dc.reportedDomain.empty()) return false;
     const std::string& domain = settings().domain;
@@ -70,7 +72,8 @@ bool belongsToDomain(Test& test, const DcRecord& dc) {
     return false;
 }
 
-// Returns whether the controller's other addresses matter.
+// Reports the test ADPORT for one address. Returns false when the controller's other addresses are
+// to be skipped.
 bool reportAddress(DcRecord& dc, const ControllerScan::Address& address,
                    const Background<RootDse>& rootDse) {
     diagLine("Probe this domain controller with its IP address: %s\n", address.text.c_str());
@@ -88,7 +91,7 @@ bool reportAddress(DcRecord& dc, const ControllerScan::Address& address,
     if (dc.reportedDomain.empty()) {
         const RootDse& read = rootDse.get();
         takeOver(dc, read);
-        // Where a port has failed, the reason is told already.
+        // When a port has failed, its warning already gives the reason.
         if (!read.failure.empty() && test.state() == TestState::Pass)
             test.warn(
                 {"All ports answer, but the root DSE of this DC cannot be read:", read.failure});
@@ -127,7 +130,8 @@ void reportController(DcRecord& dc, const ControllerScan& scan) {
 }  // namespace
 
 void probeDomainControllers(size_t limit) {
-    // For all that controllers are asked from now on, which takes them no time.
+    // A short LDAP time-out for the rest of the run: a healthy controller answers these queries at
+    // once.
     Props().setProperty(PN::QUORAD_LDAP_TIMEOUT, "5");
     std::vector<DcRecord*> controllers;
     for (auto& [name, dc] : controllersOfDomain())

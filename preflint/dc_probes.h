@@ -1,11 +1,13 @@
-// Whether the controllers of the domain answer, and are what they seem to be.
+// Probes the domain's controllers: whether their ports answer, and whether they belong to the
+// domain.
 #pragma once
 
 #include <cstddef>
 
 namespace preflint {
 
-// Those of the domain of the settings, `limit` of them at most.
+// Probes at most `limit` controllers of `settings().domain`, in the order of their names. Reports
+// the tests DADIR, ADPORT and ADDC.
 void probeDomainControllers(size_t limit);
 
 }  // namespace preflint

@@ -1,4 +1,4 @@
-// What is known of a domain controller or global catalog.
+// The results of probing one domain controller or global catalog.
 #pragma once
 
 #include <cstdint>
@@ -24,20 +24,20 @@ struct PortProbeResult {
 
 struct DcRecord {
     std::string hostName;
-    // As its root DSE names it, in lower case; empty until that was read.
+    // The controller's domain according to its root DSE, in lower case; empty until that was read.
     std::string reportedDomain;
-    // Its full name, as its root DSE has it; empty until that was read.
+    // The controller's DNS name according to its root DSE; empty until that was read.
     std::string reportedName;
     std::vector<std::string> addresses;
-    // By address.
+    // The results of the port scan of each address.
     std::map<std::string, std::vector<PortProbeResult>> probeResults;
     DcStatus status = DcStatus::Unprobed;
-    std::string dcSite;
-    // The site that it assigns to this host.
+    std::string dcSite;  // the controller's own site
+    // The site that the controller assigns to this host.
     std::string clientSite;
 };
 
-// By host name.
+// Controllers, keyed and ordered by host name.
 using DcList = std::map<std::string, DcRecord>;
 
 }  // namespace preflint

@@ -11,7 +11,7 @@ namespace preflint {
 namespace {
 
 thread_local int indentLevel = 0;
-// Where the thread's diagnostics are kept, if they are.
+// The text of this thread's innermost KeptDiagnostics; null when there is none.
 thread_local std::string* kept = nullptr;
 // Null when the log can't be written.
 FILE* stream = stderr;

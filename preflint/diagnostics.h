@@ -1,5 +1,5 @@
-// What the checks tell about their way to a verdict: look-ups, probes, facts of the host. It goes
-// to standard error with --verbose, else to a log in the work directory.
+// The diagnostics stream, where the checks print their steps: look-ups, probes and facts about the
+// host. It goes to standard error with --verbose, and otherwise to a log in the work directory.
 #pragma once
 
 #include <string>
@@ -7,13 +7,12 @@
 
 namespace preflint {
 
-// Begins a line with the current indentation. The text brings its own line end.
+// Prints the current indentation and then the text. No line end is added.
 void diagLine(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Goes on in the line.
+// Prints the text without indentation, to continue a line.
 void diagMore(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Where lines of this thread begin. A nested step makes one of these and all is as before at its
-// end.
+// Indents this thread's diagnostics by `more` columns until the end of the scope.
 class Indentation final {
 public:
     static constexpr int STEP = 4;
@@ -23,7 +22,7 @@ public:
     Indentation& operator=(const Indentation&) = delete;
     ~Indentation();
 
-    // For this nested step.
+    // Changes the indentation by `more` columns, until the innermost Indentation ends.
     static void change(int more);
     static int current();
 
@@ -31,7 +30,8 @@ private:
     const int m_before;
 };
 
-// Keeps what this thread tells, for `tellAgain`: work that runs ahead is told of in its turn.
+// Collects this thread's diagnostics instead of printing them, so that work which runs ahead can
+// have them printed later, in order.
 class KeptDiagnostics final {
 public:
     KeptDiagnostics();
@@ -45,9 +45,10 @@ private:
     std::string m_text;
     std::string* const m_before;
 };
+// Prints diagnostics that a KeptDiagnostics has collected.
 void tellAgain(const std::string& kept);
 
-// From now on diagnostics go to this file, and no longer to standard error.
+// Sends all later diagnostics to the file `path` instead of standard error.
 void openDiagnosticsLog(const std::string& path);
 
 }  // namespace preflint

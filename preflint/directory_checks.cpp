@@ -48,7 +48,7 @@ bool probeCatalogs() {
     PrecheckSettings& run = settings();
     diagLine("Locating global catalogs for %s from DNS.\n", run.forestName.c_str());
     const bool ofSite = run.siteOnly && !run.allDcs && !run.siteName.empty();
-    // Those of another forest would be no help.
+    // With -X the list may still hold the global catalogs of another forest.
     run.domainControllers.erase("*");
     storeSrvRecords(
         lookupSrvRecords("_gc._tcp." + (ofSite ? run.siteName + "._sites." : "") + run.forestName),

@@ -1,15 +1,19 @@
-// What the domain offers this host, after its controllers were probed.
+// The checks of global catalogs, working controllers and sites. They run after the controllers were
+// probed.
 #pragma once
 
 namespace preflint {
 
-// Whether the global catalogs of the forest answer.
+// The tests GCPORT and ADGC: finds the forest's global catalogs in DNS and probes their port.
 void checkGlobalCatalogs();
 
-// Chooses the quickest controller. False when none works.
+// The test DCUP: stores the fastest working controller in `settings().selectedDc`. Returns false
+// when no controller works; the two functions below must not be called then.
 bool checkOperationalDcs();
+// The test SITEUP: fails when no working controller is in this host's site. Skipped without a site.
 void checkSiteDcs();
-// Whether this host is in the right site.
+// The tests ADSITE and GSITE: whether this host's subnet belongs to a site, and whether another
+// site's controllers answer much faster.
 void checkSite();
 
 }  // namespace preflint

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 constexpr int UDP_PROBES = 5;
 constexpr auto PAUSE_AFTER_FAILURE = 1s;
 constexpr auto NAME_TIMEOUT = 2s;
-// Of the look-ups that follow the checks.
+// The time-out of the look-ups that later checks make through the chosen server.
 constexpr auto LOOKUP_TIMEOUT = 10s;
 
 std::vector<std::string> configuredServers() {
@@ -28,7 +28,7 @@ std::vector<std::string> configuredServers() {
     return servers.empty() ? GenericDNSConfig::readConfig() : servers;
 }
 
-// Empty when the server doesn't know its own name.
+// Asks the server at `address` for its own name. Returns an empty name when that fails.
 std::string nameOfServer(const std::string& address) {
     try {
         const HostentPtr host =
@@ -120,7 +120,7 @@ std::vector<DnsServerRecord> serversOf(DnsVerdict verdict) {
     return servers;
 }
 
-// The first one is asked from now on, the others stand by.
+// Uses the first of `servers` for later look-ups, and keeps the others as backups.
 void chooseDnsServer(std::vector<DnsServerRecord> servers) {
     useDnsServer(servers.front());
     servers.erase(servers.begin());

@@ -1,4 +1,5 @@
-// The configured DNS servers: how well each one answers, and which one the rest of the run asks.
+// The checks of the configured DNS servers, and the choice of the server that the rest of the run
+// asks.
 #pragma once
 
 #include <map>
@@ -9,19 +10,20 @@
 
 namespace preflint {
 
-// By address. Filled by `dnsCheck`.
+// Returns the probed servers, keyed by address. `dnsCheck` fills the table.
 std::map<std::string, DnsServerRecord>& dnsServerTable();
 
-// Adds a line for each server.
+// Adds one comment to `test` for each server, with its address, name and verdict.
 void commentDnsServerTable(Test& test);
 
-// From now on look-ups go to this server, over TCP too unless it is dead there.
+// Sends all later look-ups to `server`. TCP is used only if the server's TCP probe was answered.
 void useDnsServer(const DnsServerRecord& server);
 
-// Probes and judges the servers, and chooses one. False when none is usable.
+// The tests DNSPROBE and DNSCHECK: probes every server and chooses one for later look-ups. Returns
+// false when no server is usable.
 bool dnsCheck();
 
-// Whether the server of the option -s has an address.
+// The test SRVOPT: returns whether /etc/hosts or DNS has an address for the server of -s.
 bool checkServerOption();
 
 }  // namespace preflint

@@ -1,4 +1,4 @@
-// What the probes of a DNS server have shown.
+// The results of probing one DNS server.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,8 @@
 
 namespace preflint {
 
+// A server is good when it answered every probe within `dnsMargin`, dead when it answered no UDP
+// probe, and marginal otherwise.
 enum class DnsVerdict : uint8_t { good, marginal, dead };
 
 struct DnsServerRecord {
@@ -18,7 +20,7 @@ struct DnsServerRecord {
     };
 
     std::string address;
-    // Its name by a reverse look-up; empty when it has none.
+    // The server's name from a reverse look-up; empty when it has none.
     std::string ptrName;
     std::vector<Probe> udpResults;
     Probe tcpResult{ProbeOutcome::failed, 0};

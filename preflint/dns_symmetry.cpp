@@ -64,7 +64,7 @@ AddressAnswers compareAddresses(const DnsServerRecord& server, const std::vector
             }
         } catch (const std::exception& e) {
             diagLine("Lookup for DC %s failed: %s\n", dc.hostName.c_str(), e.what());
-            // One that has gone silent is waited for once.
+            // Don't wait for a silent server again for every further controller.
             if (looker.status() == NSLooker::TIMED_OUT) break;
         }
     }

@@ -2,7 +2,8 @@
 
 namespace preflint {
 
-// Whether all DNS servers that answer say the same about the domain and its controllers.
+// The test DNSSYM: checks that all DNS servers that are not dead list the same number of
+// controllers for the domain, with the same addresses.
 void checkDnsSymmetry();
 
 }  // namespace preflint

@@ -27,7 +27,7 @@ std::vector<std::string> interfaceAddresses() {
     return addresses;
 }
 
-// Empty when DNS doesn't tell.
+// Returns the name of `address` from a reverse look-up, or an empty name when that fails.
 std::string nameOfAddress(const std::string& address) {
     try {
         const HostentPtr host = settings().dnsUdpLooker->lookupPtr(address, true);

@@ -1,20 +1,22 @@
-// What this host is called, and who answers on its SSH port.
+// The checks of this host's addresses, names and SSH daemon.
 #pragma once
 
 #include <string>
 
 namespace preflint {
 
+// Runs `ipDiagnostics` and the test WHATSSH, and then the script test SSH if the daemon is OpenSSH.
 void whatSsh();
 
-// Tells the host's addresses and what DNS calls them, and keeps both in the settings. Does nothing
-// without a DNS server.
+// Prints the host's addresses and their names in DNS to the diagnostics, and stores both in
+// `settings()`. Does nothing when no DNS server was chosen.
 void ipDiagnostics();
 
-// The first line that the SSH server of this host sends; empty when there is none.
+// Returns the first line that the SSH daemon on 127.0.0.1:22 sends, or an empty text when there is
+// none.
 std::string findLocalSshBanner();
 
-// Tells which lines of /etc/hosts are malformed.
+// Prints the malformed lines of /etc/hosts to the diagnostics. No group runs this check.
 void checkHostsFile();
 
 }  // namespace preflint

@@ -28,7 +28,7 @@ namespace {
 
 enum ExitCode : int { SUCCESS = 0, WARNINGS = 2, FATALS = 3, SYSTEM_ERROR = 4 };
 
-// The base library keeps what it learns in files. In this run they are not those of the host.
+// Points the base library's setting files at `directory`, so that the host's own are left alone.
 void moveDataDirectory(const std::string& directory) {
     try {
         chgDataDir(directory);
@@ -40,7 +40,8 @@ void moveDataDirectory(const std::string& directory) {
 
 void initKerberos() {
     PrecheckSettings& run = settings();
-    // Else a malformed krb5.conf would be moved aside, and this host is only looked at.
+    // Without this the base library would move a malformed krb5.conf aside, and preflint must not
+    // change the host.
     Props().setProperty(PN::KRB5_CONFFILE_NAME, "");
     try {
         run.kerberosContext = std::make_unique<KerberosContext>();

@@ -19,7 +19,7 @@ bool runNetGroup() {
         test.fail({"Failed to choose DNS server.", e.what()});
         return false;
     }
-    // Who names a controller may keep all names in /etc/hosts.
+    // With -s the run can do without DNS, because the names may all be in /etc/hosts.
     if (!settings().serverName.empty()) canGoOn = checkServerOption();
     if (canGoOn) whatSsh();
     return canGoOn;

@@ -1,9 +1,10 @@
-// The checks of name look-ups and of what this host offers the network.
+// The "net" group: the checks of name resolution and of the local SSH daemon.
 #pragma once
 
 namespace preflint {
 
-// False when the domain can't be looked up, so that there is no use in going on.
+// Runs the group. Returns false when the ad group can't run: no DNS server is usable, or, with -s,
+// the named server has no address.
 bool runNetGroup();
 
 }  // namespace preflint

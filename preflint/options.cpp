@@ -99,7 +99,7 @@ constexpr option LONG_OPTIONS[] = {
     {},
 };
 
-// Ends the parsing.
+// Thrown to end the parsing with an exit code.
 struct Exit {
     int code;
 };

@@ -6,13 +6,12 @@
 
 namespace preflint {
 
-// Fills the settings. Returns the exit code when the run ends here: after a usage error, which
-// shows the usage text, or when only that text or the version was asked for. Throws StartupFailure.
-//
-// The password is wiped from the arguments.
+// Parses the command line into `settings()`, and wipes the password of -p from `argv`. Returns an
+// exit code when the run ends here: after a usage error, --help or --version. Returns nothing when
+// the checks are to run. Throws StartupFailure for an unacceptable -m path.
 std::optional<int> parseOptions(int argc, char** argv);
 
-// "preflint (Velmorix 1.0)"
+// Returns the line that --version prints, such as "preflint (Velmorix 1.0)".
 std::string versionLine();
 
 }  // namespace preflint

@@ -1,4 +1,4 @@
-// The scripts in `scripts/`, as the build has put them into the program.
+// The texts of the scripts in `scripts/`, which the build embeds in the program.
 #pragma once
 
 #include <span>

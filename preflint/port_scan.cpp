@@ -26,9 +26,9 @@ struct Port {
     const char* name;
     ServiceType service;
     const char* protocol;
-    // A time server also tells the time.
+    // The NTP probe also stores the server's time in `time`.
     ProbeOutcome (*probe)(const NetAddr& address, time_t& time);
-    // Of so many answers the quickest one counts.
+    // How often the port is probed. The shortest response time counts.
     int answers = 1;
 };
 

@@ -1,4 +1,4 @@
-// Which ports of a controller answer.
+// Scans the ports of a controller, in the background.
 #pragma once
 
 #include <string>
@@ -12,18 +12,20 @@ namespace preflint {
 
 using PendingPort = Background<PortProbeResult>;
 
-// Begins to try all ports of a controller that a joined host needs, that of LDAP over UDP first.
+// Starts probing, at `address`, all ports that a joined host needs of a controller. The first
+// element is the probe of LDAP over UDP. `host` is only used in the diagnostics.
 std::vector<PendingPort> scanPorts(const std::string& host, const std::string& address);
 
-// Keeps other work off a controller until its first port has answered, since that time is compared
-// with those of other controllers.
+// Waits up to half a second for the probe `port` to end. Other work on the same controller calls
+// this first, so that it does not distort the response time by which controllers are ranked.
 void letAnswerFirst(const PendingPort& port);
 
-// The port of the global catalog. It is tried once, so that a check can begin with that before the
-// result is wanted.
+// Returns the probe of the global catalog's port at `address`. The first call for an address starts
+// the probe, so it can be started before its result is needed.
 const PendingPort& catalogPort(const std::string& address);
 
-// Warns of those that don't answer. `kind` is "DC" or "GC". Returns whether all do.
+// Returns whether all `ports` answered. If not, `test` gets a warning that lists the failed ports.
+// `kind` is "DC" or "GC".
 bool reportPorts(Test& test, const char* kind, const std::vector<PortProbeResult>& ports);
 
 }  // namespace preflint

@@ -1,4 +1,4 @@
-// Whether a single port answers. No probe throws, and each has its time-out.
+// Probes of single ports. Every probe has a time-out, and none throws.
 #pragma once
 
 #include <netinet/in.h>
@@ -10,22 +10,23 @@ namespace preflint {
 
 enum class ProbeOutcome : int { answered = 0, timedOut = 1, failed = 2 };
 
-// 10 seconds at most.
+// Tries to connect to `address`, for 10 seconds at most.
 ProbeOutcome probeTcpPort(const sockaddr_in& address);
-// Waits as long as "quorad.tcp.connect.timeout" says.
+// Tries an SMB negotiation with `address`, for "quorad.tcp.connect.timeout" at most.
 ProbeOutcome probeSmbPort(const sockaddr_in& address);
 
-// Ask the server at a dotted address for the addresses of `name`, 2 seconds at most. Also an answer
-// that there is no such name is one.
+// These ask the DNS server at the dotted address `server` for the addresses of `name`, for 2
+// seconds at most. "No such name" counts as an answer.
 ProbeOutcome probeDnsUdp(const std::string& server, const std::string& name);
 ProbeOutcome probeDnsTcp(const std::string& server, const std::string& name);
 
-// Whether DNS servers are asked to ask others.
+// Returns whether the DNS probes ask for recursion: with -r, or when "quorad.dns.cachingserver" is
+// true.
 bool recursionWanted();
 
-// Seconds on a clock that nobody moves, to time probes with.
+// Returns the monotonic clock in seconds, for timing probes.
 double nowSeconds();
-// Local time as "Thu Jan, 01 00:00:00 UTC".
+// Formats `time` as local time: "Thu Jan, 01 00:00:00 UTC".
 std::string formatTime(time_t time);
 
 }  // namespace preflint

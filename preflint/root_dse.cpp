@@ -56,7 +56,7 @@ void readInto(RootDse& rootDse, const std::string& host, const std::string& addr
         for (const auto& [title, attribute] : LEVELS)
             diagLine("%s%s\n", title, functionalLevelText(object, attribute).c_str());
 
-    // The ports are being probed elsewhere.
+    // Only an LDAP ping: `getDCInfo` would scan the ports again.
     if (const auto info = loadSiteInfoForDC({}, address, Deadline::after(PING_TIMEOUT))) {
         rootDse.dcSite = info->siteName1;
         rootDse.clientSite = info->siteName2;

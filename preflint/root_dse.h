@@ -1,4 +1,4 @@
-// What a controller says about itself and its domain to anybody who asks.
+// Reads a controller's root DSE anonymously, and its sites with an LDAP ping.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 namespace preflint {
 
 struct RootDse {
-    // Empty as long as it wasn't read. In lower case.
+    // The controller's domain, in lower case; empty when it could not be read.
     std::string domain;
     // The controller's full name in DNS.
     std::string hostName;
@@ -15,14 +15,15 @@ struct RootDse {
     std::string failure;
     // The root domain of the forest.
     std::string forest;
-    // None of the three levels is there.
+    // True when the root DSE has no functional level of the domain, the forest or the controller.
     bool noFunctionalLevels = false;
-    // The controller's, and the one that it assigns to this host.
+    // The controller's own site, and the site that it assigns to this host.
     std::string dcSite;
     std::string clientSite;
 };
 
-// From the first of the controller's addresses where that works. What could not be read is empty.
+// Reads from the first of `addresses` that answers. Members that could not be read are empty.
+// `host` is only used in the diagnostics.
 RootDse readRootDse(const std::string& host, const std::vector<std::string>& addresses);
 
 }  // namespace preflint

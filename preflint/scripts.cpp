@@ -39,7 +39,8 @@ constexpr size_t MOST_ERRORS = 64 << 10;
 // Shells add the number of the signal to this.
 constexpr int KILLED_BY_SIGNAL = 128;
 
-// Gets what the program has written, and nothing each time that it has been silent for a while.
+// Is called with each piece of a script's output, and with an empty text after each
+// SPINNER_INTERVAL of silence.
 using OutputHandler = std::function<void(std::string_view output)>;
 
 void readOutput(int output, Deadline deadline, const OutputHandler& handle) {
@@ -66,7 +67,7 @@ int runShell(const std::vector<std::string>& arguments, int errors, const Output
 
     SpawnOptions options;
     options.descriptors = {nothing, input, errors < 0 ? int{input} : errors};
-    // A group of its own, so that all of it can be ended.
+    // A process group of its own, so that the script can be killed together with its children.
     options.childSetup = [] { setpgid(0, 0); };
     const pid_t shell = spawnfve(SpawnMode::start, "/bin/sh", arguments, options);
     if (shell < 0) return -1;

@@ -1,5 +1,5 @@
 // The checks that are shell scripts. They come with the program, run one at a time in the work
-// directory, and tell what they find in lines whose first character says what the rest is:
+// directory, and print their findings as lines whose first character gives the line's meaning:
 //
 //   B id description   begins a test        W  warning   N  note   F  failure
 //   C text             adds a comment       E  ends the test
@@ -10,11 +10,12 @@
 
 namespace preflint {
 
-// Throws IOException.
+// Writes all scripts into the work directory. Throws IOException.
 void writePayloadFiles();
 
-// Runs one of them and reports its tests. When it says something on standard error, ends with
-// another status than 0 or takes longer than a minute, that is told on standard error.
+// Runs the script `name` and reports its tests. A script that takes more than a minute is killed,
+// which gives a warning. If the script writes to its standard error or ends with a status other
+// than 0, a failure banner is printed on standard error.
 void runCheckScript(const std::string& name);
 
 struct CapturedRun {
@@ -22,7 +23,7 @@ struct CapturedRun {
     // The exit status, 128 + the signal that ended it, or the errno value when it could not start.
     int status;
 };
-// What a shell command writes, to standard error too.
+// Runs a shell command and returns its standard output and standard error together.
 CapturedRun runCaptured(const std::string& command);
 
 }  // namespace preflint

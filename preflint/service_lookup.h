@@ -1,4 +1,4 @@
-// Service records, and the lists of controllers that come from them.
+// Looks up SRV records and turns them into lists of controllers.
 #pragma once
 
 #include <string>
@@ -7,10 +7,12 @@
 
 namespace preflint {
 
-// Asks the DNS server of this run. Empty also when it doesn't answer, which the diagnostics tell.
+// Asks the chosen DNS server for the SRV records of `name`. A failed look-up returns an empty list
+// too, and prints the reason to the diagnostics.
 zorv::SrvRecords lookupSrvRecords(const std::string& name);
 
-// Enters the hosts into the list of the domain, or of "*", the global catalogs.
+// Adds the targets of `records` to `settings().domainControllers[domain]`. The `domain` "*" is the
+// list of global catalogs.
 void storeSrvRecords(const zorv::SrvRecords& records, const std::string& domain);
 
 }  // namespace preflint

@@ -1,4 +1,4 @@
-// What a run was asked to do and what it has found out so far. One record that all checks share.
+// The options of a run and its findings so far, in one record that all checks share.
 #pragma once
 
 #include <map>
@@ -40,34 +40,35 @@ struct PrecheckSettings {
     std::string xmlPath;  // "-" is standard output
     std::string temporaryRoot;
 
-    // Where the checks work, with a slash at its end. It is the current directory.
+    // The work directory, with a slash at its end. It is also the current directory.
     std::string workDirectory;
 
     // Text results are printed at the end instead of as each test ends.
     bool deferReport = false;
 
-    // Tests by their verdict. `Test` counts.
+    // The number of all tests, and of those with a warning or a failure. `Test` keeps the counts.
     int testCount = 0;
     int warningCount = 0;
     int fatalCount = 0;
 
-    // This host.
+    // Facts about this host, for the XML report.
     std::string hostName;
     std::string osName;
     std::string osVersion;
     std::set<std::string> localAddresses;
     std::set<std::string> hostNames;
-    // There as soon as the first check runs.
+    // Created before the first check runs.
     std::unique_ptr<KerberosContext> kerberosContext;
 
-    // The DNS server that look-ups go to. Null when there is no usable one, or none over TCP.
+    // The resolvers for the chosen DNS server. Both are null when no server is usable, and
+    // `dnsTcpLooker` also when the server does not answer over TCP.
     std::unique_ptr<NSLooker> dnsUdpLooker;
     std::unique_ptr<NSLooker> dnsTcpLooker;
-    // The next ones to try.
+    // The servers to try next when the chosen server has no answer.
     std::vector<DnsServerRecord> backupDnsServers;
 
-    // What the ad group finds. The controllers by domain; the forest's global catalogs are under
-    // "*".
+    // The findings of the ad group. `domainControllers` is keyed by domain, and has the forest's
+    // global catalogs under "*".
     std::map<std::string, DcList> domainControllers;
     std::string forestName;
     std::string siteName;

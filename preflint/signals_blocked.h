@@ -4,7 +4,8 @@
 
 namespace preflint {
 
-// Keeps signals from this thread, and from those that it starts meanwhile.
+// Blocks all signals in this thread until the end of the scope. Threads that are started meanwhile
+// keep them blocked for good.
 class SignalsBlocked final {
 public:
     SignalsBlocked() {

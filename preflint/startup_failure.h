@@ -5,7 +5,8 @@
 
 namespace preflint {
 
-// Ends the run before its first check. The text goes to standard error.
+// An error that ends the run before its first check. `main` prints the message on standard error
+// and exits with `exitCode`.
 class StartupFailure final : public std::runtime_error {
 public:
     StartupFailure(const std::string& message, int exitCode)

@@ -14,10 +14,10 @@ namespace preflint {
 namespace {
 
 bool spinnerEnabled = false;
-// Whether one of its characters stands behind the line of the current test.
+// Whether a spinner character is on the screen, after the heading of the current test.
 bool spinnerShown = false;
 
-// Whatever is printed next takes its place.
+// Moves the cursor back, so that the next output overwrites the spinner.
 void eraseSpinner() {
     if (spinnerShown) putchar('\b');
     spinnerShown = false;

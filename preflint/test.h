@@ -1,4 +1,4 @@
-// A check: it is announced when it begins, collects its findings, and reports itself when it ends.
+// A Test prints its heading when it is created, collects findings, and prints them when destroyed.
 //
 //   Test test("HOSTNAME", "Verify hostname setting");
 //   if (isLocalhost) test.warn({"Computer name should not be localhost or", ...});
@@ -11,10 +11,10 @@
 
 namespace preflint {
 
-// The XML report has the numbers.
+// A test's verdict. The XML report shows these numbers.
 enum class TestState : int { Pass = 0, Note = 1, Warning = 2, Failed = 3 };
 
-// A check that has ended.
+// The outcome of a finished test.
 struct TestResult {
     std::string id;
     std::string description;
@@ -29,12 +29,12 @@ public:
     Test& operator=(const Test&) = delete;
     ~Test();
 
-    // The worst one counts. The lines are added as comments.
+    // These set the verdict, unless it is already worse, and add `lines` as comments.
     void fail(std::initializer_list<std::string_view> lines = {});
     void warn(std::initializer_list<std::string_view> lines = {});
     void note(std::initializer_list<std::string_view> lines = {});
 
-    // Adds a line below the verdict.
+    // These add comment lines, which are printed below the verdict.
     void comment(const char* format, ...) __attribute__((format(printf, 2, 3)));
     void addComments(std::initializer_list<std::string_view> lines);
 
@@ -47,13 +47,14 @@ private:
     TestResult m_result;
 };
 
-// All that have ended, in that order.
+// Returns all finished tests, in the order in which they finished.
 const std::vector<TestResult>& recordedTests();
 
-// The text report of one test, with the line that announces it.
+// Prints the heading, verdict and comments of one test on standard output.
 void printWithHeader(const TestResult& result);
 
-// Shows that something is going on, on a terminal. To be called around whatever may take long.
+// Turns the spinner on the terminal by one step, if it is enabled. Call it from the main thread,
+// around work that may take long.
 void spinnerStep();
 void enableSpinner(bool enable);
 

@@ -10,7 +10,8 @@
 
 namespace preflint {
 
-// "ID description|Warning|comment|comment" for each test that `checks` make.
+// Runs `checks` and returns "ID description|Warning|comment|comment" for each test that they
+// report.
 inline std::vector<std::string> resultsOf(const std::function<void()>& checks) {
     constexpr const char* WORDS[] = {"Pass", "Note", "Warning", "Failed"};
     const size_t before = recordedTests().size();

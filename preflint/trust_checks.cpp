@@ -21,7 +21,8 @@
 namespace preflint {
 namespace {
 
-// Null when that didn't work.
+// Returns a connected binding to the domain. On failure it reports a failed test TRUST and returns
+// null.
 std::unique_ptr<ADBinding> logOn() {
     const PrecheckSettings& run = settings();
     try {
@@ -92,7 +93,7 @@ bool runTrustedDomainGroup(const std::string& domain) {
     return run.selectedDc != nullptr;
 }
 
-// `visited`: domains in upper case.
+// Checks the domains that `domain` trusts. `visited` holds those already checked, in upper case.
 void walkTrusts(ADBinding& login, const std::string& domain, std::set<std::string>& visited) {
     constexpr unsigned FOREST_TRANSITIVE = 8;
     for (const ADObject& trust : searchTrustedDomains(login, domain)) {

@@ -2,7 +2,8 @@
 
 namespace preflint {
 
-// Checks each domain that the one of the settings trusts, and those that a trusted forest brings.
+// For -X: logs on to `settings().domain` and runs the ad group for each domain that it trusts,
+// following forest trusts to their further domains. A failed logon is reported as the test TRUST.
 void runTrustChecks();
 
 }  // namespace preflint

@@ -16,7 +16,7 @@ size_t visibleCharacter(std::string_view text) {
     const size_t length = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
     try {
         const char16_t unit = zorv::utf8ToUtf16(text.substr(0, length))[0];
-        // Some terminals obey the first ones; no XML document may hold the others.
+        // Some terminals obey the C1 controls below U+00A0, and XML forbids U+FFFE and U+FFFF.
         const bool isControl = unit < 0xa0 || unit >= 0xfffe;
         return isControl ? 0 : length;
     } catch (const zorv::BadDataException&) {

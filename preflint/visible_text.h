@@ -1,4 +1,4 @@
-// Text from outside, made fit for terminals and reports.
+// Makes untrusted text safe to print on a terminal or in a report.
 #pragma once
 
 #include <string>
@@ -6,7 +6,8 @@
 
 namespace preflint {
 
-// The text with control characters, and bytes that are no UTF-8, as "\1b". Line ends and tabs stay.
+// Returns `text` with control characters and invalid UTF-8 bytes written in hexadecimal, as "\1b".
+// Line feeds and tabs are kept.
 std::string visibleText(std::string_view text);
 
 }  // namespace preflint

@@ -23,7 +23,8 @@
 namespace preflint {
 namespace {
 
-// A directory that the host may lack. It goes again when nobody else has put anything into it.
+// A product directory that the run may have to create. If it did, the directory is removed again
+// unless it holds other files by then.
 struct ProductDirectory {
     const char* path;
     bool isNew = false;
@@ -78,7 +79,7 @@ void handleSignals() {
     action.sa_handler = endBySignal;
     sigfillset(&action.sa_mask);
     for (const int signal : DEADLY_SIGNALS) {
-        // `nohup` and others have had their reasons.
+        // A signal that the parent has set to be ignored, as `nohup` does, stays ignored.
         struct sigaction before;
         if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
             sigaction(signal, &action, nullptr);

@@ -1,4 +1,4 @@
-// The private directory of a run. The checks work in it, and nothing of it stays on the host.
+// The private directory in which a run keeps its scripts and temporary files.
 #pragma once
 
 #include <sys/types.h>
@@ -7,11 +7,11 @@
 
 namespace preflint {
 
-// Makes the directory below the temporary root and lets the settings name it. At the end of the
-// scope it goes with all that is in it, unless --verbose keeps it. So it does when a signal ends
-// the run, after which the process ends by that signal.
+// Creates the work directory below the temporary root, changes into it, and stores its path in
+// `settings()`. Throws StartupFailure when that fails.
 //
-// Throws StartupFailure.
+// Unless --verbose was given, the directory is removed with its contents at the end of the scope,
+// and also when a signal ends the run. The process then still dies of that signal.
 class WorkDirectory final {
 public:
     WorkDirectory();
@@ -23,7 +23,8 @@ private:
     std::string m_before;
 };
 
-// The process group that a signal has to end first, 0 when there is none.
+// Names the process group of the running script, which is killed when a signal ends the run. 0
+// means that no script runs.
 void setRunningGroup(pid_t group);
 
 }  // namespace preflint

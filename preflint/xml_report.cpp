@@ -9,7 +9,7 @@
 namespace preflint {
 namespace {
 
-// The mark that ends a section is spread over two of them.
+// Wraps `text` in a CDATA section. A "]]>" in the text is split over two sections.
 std::string characterData(std::string_view text) {
     constexpr std::string_view END = "]]>";
     std::string data = "<![CDATA[";

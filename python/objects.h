@@ -1,5 +1,5 @@
-// What the two Python modules need of the interpreter's C interface. No C++ exception may leave a
-// function that the interpreter calls, and no error of the interpreter's may be lost on the way.
+// Helpers over Python's C API, shared by the two modules. A C++ exception must never leave a
+// function that the interpreter calls, so each such function runs inside `guarded`.
 #pragma once
 
 #define PY_SSIZE_T_CLEAN
@@ -11,7 +11,7 @@
 #include <stdexcept>
 #include <string_view>
 
-// The interpreter has an exception set already; functions below throw this one to get out.
+// Thrown when a Python exception is already set, to unwind to `guarded`.
 struct PythonError {};
 
 struct ReleaseObject {
@@ -19,19 +19,19 @@ struct ReleaseObject {
 };
 using PyHandle = std::unique_ptr<PyObject, ReleaseObject>;
 
-// Takes over what a function of the interpreter returned.
+// Takes ownership of a new reference from the C API. Throws PythonError when it is null.
 inline PyHandle owned(PyObject* object) {
     if (!object) throw PythonError();
     return PyHandle(object);
 }
-// The same for functions that return a number, negative for an error.
+// Throws PythonError when a C API function has returned a negative `result`.
 inline void check(int result) {
     if (result < 0) throw PythonError();
 }
 
 inline PyHandle none() { return PyHandle(Py_NewRef(Py_None)); }
 
-// Bytes that aren't UTF-8 are kept, as in names of files.
+// Converts UTF-8 to a Python str. Invalid bytes become surrogates, as they do in file names.
 inline PyHandle toText(std::string_view text) {
     return owned(
         PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "surrogateescape"));
@@ -48,7 +48,8 @@ inline PyHandle createModule(PyModuleDef& definition, std::span<const NumberCons
     return module;
 }
 
-// Runs the body of a function that the interpreter calls.
+// Runs `work` and returns its result to the interpreter. A C++ exception becomes a Python exception
+// and a null result.
 template <class Work>
 PyObject* guarded(Work work) {
     try {

@@ -1,6 +1,6 @@
 // The directory that the stand-ins of the agent daemon's libraries know: a text file, named by
 // STANDIN_DIRECTORY in the environment, else /var/velmorix/standin_directory. Each line is an
-// object, with its attributes in between semicolons; one that comes again has several values.
+// object, with its attributes separated by semicolons. A repeated attribute has several values.
 //
 //   category=Person;_UnixName=ann;_Uid=10001;memberOf=staff;memberOf=wheel
 #pragma once
@@ -20,7 +20,7 @@ struct DirectoryObject {
             if (attribute.first == name) return &attribute.second;
         return nullptr;
     }
-    // The first value.
+    // Returns the first value of the attribute `name`, or an empty text.
     std::string get(const std::string& name) const {
         const auto* values = find(name);
         return values ? values->front() : "";
@@ -32,7 +32,8 @@ struct DirectoryObject {
     }
 };
 
-// False when there is no such file, as if the daemon were away.
+// Reads all objects of the file. Returns false when the file is missing, which stands for a daemon
+// that is not running.
 inline bool readDirectory(std::vector<DirectoryObject>& objects) {
     const char* path = getenv("STANDIN_DIRECTORY");
     std::ifstream file(path ? path : "/var/velmorix/standin_directory");
@@ -47,7 +48,7 @@ inline bool readDirectory(std::vector<DirectoryObject>& objects) {
     return file.eof();
 }
 
-// The objects whose attributes have these values.
+// Returns the objects that have all the `wanted` attribute values.
 inline std::vector<DirectoryObject> findObjects(
     const std::vector<std::pair<std::string, std::string>>& wanted) {
     std::vector<DirectoryObject> objects;

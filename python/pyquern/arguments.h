@@ -1,5 +1,5 @@
-// Functions of the library as functions of Python: the arguments' types tell what is read from a
-// script, and what goes back to it.
+// Templates that turn a libquern function into a Python function. The C function's parameter types
+// decide which arguments are parsed from Python and which value is returned.
 #pragma once
 
 #include <string>
@@ -8,8 +8,9 @@
 #include "python/pyquern/results.h"
 #include "python/pyquern/sessions.h"
 
-// An argument of a library function. The general case is a place for a result, of which Python
-// knows nothing.
+// One argument of a library function. FORMAT is its PyArg_ParseTuple format, `places` gives the
+// pointers that the parser fills, and `pass` the value for the call. This primary template is an
+// output parameter, which the script does not pass; the specializations are input parameters.
 template <class T>
 struct Argument {
     static constexpr const char* FORMAT = "";
@@ -53,7 +54,7 @@ std::tuple<Argument<Types>...> readArguments(PyObject* given) {
     return arguments;
 }
 
-// For functions that call the library by themselves.
+// Parses the Python arguments `given` into plain values, for wrappers that are written by hand.
 template <class... Types>
 std::tuple<Types...> read(PyObject* given) {
     return std::apply([](auto... argument) { return std::tuple<Types...>(argument.pass()...); },
@@ -65,7 +66,7 @@ int call(int (*function)(Types...), std::tuple<Argument<Types>...>& arguments) {
     return std::apply([&](auto&... argument) { return function(argument.pass()...); }, arguments);
 }
 
-// A library function whose code is the answer.
+// Calls `function` and returns its result code as a Python int.
 template <auto function>
 PyHandle code(PyObject* given) {
     return [&]<class... Types>(int (*)(Types...)) {
@@ -74,7 +75,8 @@ PyHandle code(PyObject* given) {
     }(function);
 }
 
-// A library function whose last argument gets the answer, if there is one. Failures are raised.
+// Calls `function` and raises `exception` when it fails. Returns the value of its last parameter if
+// that is an output parameter, and None otherwise.
 template <auto function, PyObject** exception>
 PyHandle result(PyObject* given) {
     return [&]<class First, class... Types>(int (*)(First, Types...)) {

@@ -72,7 +72,8 @@ PyHandle toPython(VxqSession* session, VxqObject* object) {
 
 PyHandle toPython(VxqSession* session, VxqObjectList* list) {
     if (!list) return none();
-    // Only walking to its end gives the list back.
+    // The library frees the list only when it is walked to its end, so do that before anything can
+    // throw.
     std::vector<Owned<VxqObject>> objects;
     VxqObject* object = nullptr;
     while (vxqObjectListNext(session, list, &object) == VXQ_CODE_SUCCESS)

@@ -1,4 +1,4 @@
-// What the library hands out, as Python has it. All of it is given back to the library.
+// Converts the results of libquern to Python objects, and frees them.
 #pragma once
 
 #include "partners/libquern.h"
@@ -14,17 +14,17 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
-// Null for no text.
+// Converts `text` to a Python str, dropping bytes that are not ASCII. Null gives an empty str.
 PyHandle toAscii(const char* text);
 
-// Raises the exception, with the library's text for the code.
+// Raises `exception`, with the library's text for `code`, unless `code` is VXQ_CODE_SUCCESS.
 void raiseUnlessSuccess(int code, PyObject* exception);
 
-// These take over what they convert. Nothing at all is None.
+// These convert a result and free it. A null pointer gives None.
 PyHandle toPython(VxqSession* session, int number);
 PyHandle toPython(VxqSession* session, char* text);
 PyHandle toPython(VxqSession* session, VxqStringSet* set);
 PyHandle toPython(VxqSession* session, VxqKeyValueSet* set);
-// A dictionary of lists.
+// An object becomes a dictionary from each attribute's name to the list of its values.
 PyHandle toPython(VxqSession* session, VxqObject* object);
 PyHandle toPython(VxqSession* session, VxqObjectList* list);

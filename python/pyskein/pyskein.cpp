@@ -1,4 +1,4 @@
-// The Python module "pyskein": scripts ask and steer the agent daemon with it.
+// The Python module "pyskein", with which scripts query and control the agent daemon.
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -22,7 +22,7 @@ LocalRpcSession& session() {
     return *theSession;
 }
 
-// An argument without a name has its place only.
+// Parses a function's arguments. An empty entry in `names` makes that argument positional only.
 template <size_t count, class... Places>
 void parse(PyObject* arguments, PyObject* keywords, const char* format,
            const char* const (&names)[count], Places... places) {
@@ -57,7 +57,7 @@ std::string currentDC(LocalRpcSession& session) {
     try {
         return session.getCurrentDC();
     } catch (const std::exception&) {
-        // The entry before tells what the daemon is doing.
+        // The entry "Velmorix mode" already says why the daemon does not answer.
         return "<unavailable>";
     }
 }

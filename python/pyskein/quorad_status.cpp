@@ -10,7 +10,7 @@ using namespace zorv;
 
 namespace {
 
-// Whether a daemon runs that can't be reached.
+// Tells from the daemon's lock file whether a daemon that can't be reached is running.
 QuoradStatus probeLock() {
     int holder = -1;
     const int lock = VxqLock("/var/run/quorad.lock", holder);

@@ -1,4 +1,4 @@
-// What the agent daemon is doing.
+// Finds out whether the agent daemon runs and is connected to the domain.
 #pragma once
 
 #include "partners/libskein.h"
@@ -14,8 +14,10 @@ enum QuoradStatus : int {
     QUORAD_UNKNOWN = 7,
 };
 
-// Throws when this host has no SID, as before it joins a domain.
+// Returns the daemon's status, which it tests by fetching this host's computer object through
+// `session`. Throws when the setting "hostsid" is missing, as it is before the host has joined a
+// domain.
 QuoradStatus GetQuoradStatus(zorv::LocalRpcSession& session);
 
-// For people to read.
+// Returns "connected", "disconnected", "starting", "down" or "<unavailable>".
 const char* QuoradStatusToString(QuoradStatus status);

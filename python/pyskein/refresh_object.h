@@ -3,6 +3,7 @@
 
 #include <string_view>
 
-// `type`: 0 for a user, 1 for a group. False when the daemon couldn't do it; the log tells more.
-// Throws when there is no session with it.
+// Refreshes the user (`type` 0) or group (`type` 1) called `name`. Returns false when the daemon
+// reports a failure or the exchange fails; the latter is logged. Throws std::runtime_error when it
+// can't connect to the daemon.
 bool refreshDirectoryObject(int type, std::string_view name);
