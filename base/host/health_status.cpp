@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/foundation/result_codes.h"
+#include "base/kerberos/handles.h"
 #include "base/system/windows_errors.h"
 #include "partners/libquern.h"
 
@@ -259,10 +260,7 @@ std::string kerberosText(int code) {
         krb5_chpw_result_code_string(nullptr, code, &text);
         return text;
     }
-    const char* message = krb5_get_error_message(nullptr, code);
-    std::string text = message ? message : "";
-    krb5_free_error_message(nullptr, message);
-    return text;
+    return kerberosErrorText(code);
 }
 
 std::string textOfCode(int system, int code, std::string_view otherwise) {

@@ -1,10 +1,11 @@
 #include "base/host/ldap_config.h"
 
-#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/host/config_scripts.h"
 #include "base/host/file_modifier.h"
+#include "base/kerberos/keytab.h"
+#include "base/kerberos/machine_credentials.h"
 
 namespace zorv {
 
@@ -14,9 +15,8 @@ void updateLDAPConfig(std::string_view baseDN, const std::string& path) {
     const Lines block = {
         "BASE    " + std::string(baseDN),
         "URI     ldap://",
-        "SASL_MACHINE_CCACHE    FILE:" +
-            Props().getProperty(PN::QUORAD_KRB5_CCACHE_FILE, "/etc/krb5.ccache"),
-        "SASL_MACHINE_KEYTAB    " + Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab"),
+        "SASL_MACHINE_CCACHE    " + getMachineCCacheName(),
+        "SASL_MACHINE_KEYTAB    " + hostKeytabPath(),
     };
     FileModifier(path, FileModifier::Missing::create).modify([&](Lines lines) {
         lines.insert(lines.end(), block.begin(), block.end());

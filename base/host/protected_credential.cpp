@@ -33,8 +33,6 @@ BerPointer own(BerElement* ber) {
     return BerPointer(ber);
 }
 
-std::string keytabName() { return Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab"); }
-
 krb5_enctype chooseEnctype(const KeytabKeys& keys) {
     if (keys.contains(ENCTYPE_AES256_CTS_HMAC_SHA1_96)) return ENCTYPE_AES256_CTS_HMAC_SHA1_96;
     LOG(logger, DEBUG, "No AES256_CTS_HMAC_SHA1_96 encryption");
@@ -60,7 +58,7 @@ std::vector<Shredder> findKeys(krb5_kvno kvno, krb5_enctype enctype) {
     }
     if (!hasVersion)
         throw CredApiException(
-            VS("No any key found for current kvno(%u) in %s", kvno, keytabName().c_str()),
+            VS("No any key found for current kvno(%u) in %s", kvno, hostKeytabPath().c_str()),
             CRED_API_NO_KEY);
     if (keys.empty())
         throw CredApiException(VS("No key found for current enctype(%d)", enctype),
@@ -102,7 +100,7 @@ void ProtectedCredential::setCred(std::string_view userName, std::string_view se
     const KeytabKeys keys = getKeytabKeys(context, {}, kvno, machine);
     if (keys.empty())
         throw CredApiException(
-            VS("No any key found for latest kvno(%u) in %s", kvno, keytabName().c_str()),
+            VS("No any key found for latest kvno(%u) in %s", kvno, hostKeytabPath().c_str()),
             CRED_API_NO_KEY);
     const krb5_enctype enctype = chooseEnctype(keys);
     const KCrypt cipher(enctype, keys.at(enctype), KEY_USAGE);

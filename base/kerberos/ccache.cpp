@@ -16,9 +16,8 @@ LogCategory logger("base.kerberos.krb5cache");
 constexpr std::string_view TGS_NAME = "krbtgt";
 constexpr const char* NO_TGT = "getEncTypeFromCache found no TGT credentials";
 
-// The library keeps times in 32 bits and counts them without sign, which lasts until 2106.
 bool hasExpired(const krb5_creds& creds) {
-    return static_cast<uint32_t>(wallSeconds()) >= static_cast<uint32_t>(creds.times.endtime);
+    return wallSeconds() >= toUnixTime(creds.times.endtime);
 }
 
 void logUnreadable(krb5_context context, krb5_ccache cache, const ZORVException& e) {
@@ -135,8 +134,7 @@ std::optional<TgtInfo> isKrb5CC(krb5_context context, krb5_ccache cache) {
         KerberosCCacheCursor cursor(context, cache);
         while (const krb5_creds* creds = cursor.next())
             if (isTGT(*creds))
-                return TgtInfo{getEncTypeFromCreds(*creds),
-                               static_cast<uint32_t>(creds->times.authtime)};
+                return TgtInfo{getEncTypeFromCreds(*creds), toUnixTime(creds->times.authtime)};
     } catch (const ZORVException& e) {
         logUnreadable(context, cache, e);
     }

@@ -83,6 +83,12 @@ bool isUsableEnctype(krb5_enctype enctype) {
     return false;
 }
 
+void requireAllowedEnctype(krb5_enctype enctype) {
+    if (!FIPSHelper::isEnctypeAllowed(enctype))
+        throw FipsNonCompliantException(
+            VS("encryption type %d is not allowed in FIPS mode", enctype), 1);
+}
+
 void addUniqueEnctype(EnctypeList& enctypes, krb5_enctype enctype) {
     if (std::find(enctypes.begin(), enctypes.end(), enctype) == enctypes.end())
         enctypes.push_back(enctype);
@@ -142,9 +148,7 @@ bool useWin7OSVersionPrefix() {
 
 KerberosKeyblock deriveKey(krb5_context context, krb5_enctype enctype, std::string_view password,
                            std::string_view salt) {
-    if (!FIPSHelper::isEnctypeAllowed(enctype))
-        throw FipsNonCompliantException(
-            VS("encryption type %d is not allowed in FIPS mode", enctype), 1);
+    requireAllowedEnctype(enctype);
     const krb5_data secret = dataOf(password);
     const krb5_data saltData = dataOf(salt);
     KerberosKeyblock key(context);

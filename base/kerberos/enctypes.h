@@ -31,6 +31,8 @@ bool isAES(krb5_enctype enctype);
 
 // False for single DES and for what is forbidden; the log then says that it is left out.
 bool isUsableEnctype(krb5_enctype enctype);
+// Throws FipsNonCompliantException when FIPS mode forbids the enctype.
+void requireAllowedEnctype(krb5_enctype enctype);
 
 // Unless it is in the list.
 void addUniqueEnctype(EnctypeList& enctypes, krb5_enctype enctype);

@@ -4,9 +4,7 @@
 
 namespace zorv {
 
-namespace {
-
-std::string errorText(krb5_error_code code) {
+std::string kerberosErrorText(krb5_error_code code) {
     // Without a context this is the code's own text.
     const char* text = krb5_get_error_message(nullptr, code);
     std::string copy = text;
@@ -14,14 +12,13 @@ std::string errorText(krb5_error_code code) {
     return copy;
 }
 
-}  // namespace
-
 std::string KerbMessage(krb5_error_code code, std::string_view text) {
-    return std::string(text) + ": " + errorText(code);
+    return std::string(text) + ": " + kerberosErrorText(code);
 }
 
 void checkKerberos(krb5_error_code code, std::string_view step, const std::source_location& where) {
-    if (code) throw KerberosException(std::string(step) + ":" + errorText(code), code, where);
+    if (code)
+        throw KerberosException(std::string(step) + ":" + kerberosErrorText(code), code, where);
 }
 
 KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,

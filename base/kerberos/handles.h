@@ -9,6 +9,8 @@
 #include <krb5.h>
 #include <string.h>
 
+#include <cstdint>
+#include <ctime>
 #include <source_location>
 #include <string>
 #include <string_view>
@@ -18,6 +20,8 @@
 
 namespace zorv {
 
+// Returns the Kerberos library's text for an error code.
+std::string kerberosErrorText(krb5_error_code code);
 // `text`, ": " and the library's text for `code`.
 std::string KerbMessage(krb5_error_code code, std::string_view text);
 
@@ -116,12 +120,24 @@ KerberosPrincipal withUpperCaseRealm(krb5_context context, krb5_const_principal 
 std::string unparsePrincipal(krb5_context context, krb5_const_principal principal);
 KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds);
 
+// Compares two principals as Active Directory does, without regard to case.
+inline bool isSamePrincipal(krb5_context context, krb5_const_principal a, krb5_const_principal b) {
+    return krb5_principal_compare_flags(context, a, b, KRB5_PRINCIPAL_COMPARE_CASEFOLD);
+}
+
+// Converts a time of the library, which counts its 32 bits without sign and so lasts until 2106.
+inline time_t toUnixTime(krb5_timestamp time) { return static_cast<uint32_t>(time); }
+
 // For credentials that the library allocated.
 KerberosCreds takeCreds(krb5_context context, krb5_creds* creds);
 
 // Text as the library takes it; it only reads the bytes, which must outlive the result.
 inline krb5_data dataOf(std::string_view bytes) {
     return {KV5M_DATA, static_cast<unsigned>(bytes.size()), const_cast<char*>(bytes.data())};
+}
+inline krb5_keyblock keyblockOf(krb5_enctype enctype, std::string_view key) {
+    return {KV5M_KEYBLOCK, enctype, static_cast<unsigned>(key.size()),
+            reinterpret_cast<krb5_octet*>(const_cast<char*>(key.data()))};
 }
 inline std::string_view textOf(const krb5_data& data) { return {data.data, data.length}; }
 inline std::string_view bytesOf(const krb5_keyblock& key) {

@@ -5,7 +5,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/enctypes.h"
-#include "base/kerberos/fips.h"
 
 namespace zorv {
 
@@ -45,9 +44,7 @@ Shredder shape(std::string_view clear, KCrypt::Form form) {
 
 KCrypt::KCrypt(krb5_enctype enctype, std::string_view key, krb5_keyusage usage)
     : m_key(NO_CONTEXT), m_usage(usage) {
-    if (!FIPSHelper::isEnctypeAllowed(enctype))
-        throw FipsNonCompliantException(
-            VS("encryption type %d is not allowed in FIPS mode", enctype), 1);
+    requireAllowedEnctype(enctype);
     krb5_error_code code;
     const char* call;
     if (key.empty()) {
@@ -55,8 +52,7 @@ KCrypt::KCrypt(krb5_enctype enctype, std::string_view key, krb5_keyusage usage)
         code = krb5_c_make_random_key(NO_CONTEXT, enctype, m_key.out());
     } else {
         call = "krb5_init_keyblock";
-        krb5_keyblock given{KV5M_KEYBLOCK, enctype, static_cast<unsigned>(key.size()),
-                            reinterpret_cast<krb5_octet*>(const_cast<char*>(key.data()))};
+        const krb5_keyblock given = keyblockOf(enctype, key);
         code = krb5_copy_keyblock_contents(NO_CONTEXT, &given, m_key.out());
     }
     if (code)

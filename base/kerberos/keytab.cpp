@@ -2,9 +2,9 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
@@ -27,14 +27,16 @@ LogCategory logger("base.kerberos.keytab");
 // How the file format begins. The library doesn't take an empty file.
 constexpr std::string_view EMPTY_KEYTAB = "\x05\x02";
 
-std::string pathOf(const std::string& path) {
-    return path.empty() ? Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab") : path;
+std::string pathOf(const std::string& path) { return path.empty() ? hostKeytabPath() : path; }
+
+// A file that can't be examined is not missing: reading it then reports the reason.
+bool isMissing(const std::string& path) {
+    return access(pathOf(path).c_str(), F_OK) != 0 && errno == ENOENT;
 }
 
 bool isOlder(const KerberosKeytabEntry& a, const KerberosKeytabEntry& b) {
-    // Times are counted without sign, so that they last until 2106.
-    const auto timeA = static_cast<uint32_t>(a->timestamp);
-    const auto timeB = static_cast<uint32_t>(b->timestamp);
+    const time_t timeA = toUnixTime(a->timestamp);
+    const time_t timeB = toUnixTime(b->timestamp);
     return timeA == timeB ? a->vno < b->vno : timeA < timeB;
 }
 
@@ -44,13 +46,11 @@ const krb5_keytab_entry* lastWritten(const std::vector<KerberosKeytabEntry>& ent
     return last == entries.end() ? nullptr : last->get();
 }
 
-// Names of the directory mean the same in any case.
 std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::string& path,
                                            krb5_const_principal principal) {
     auto entries = readKeytab(context, openKeytab(context, path));
     std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
-        return !krb5_principal_compare_flags(context, entry->principal, principal,
-                                             KRB5_PRINCIPAL_COMPARE_CASEFOLD);
+        return !isSamePrincipal(context, entry->principal, principal);
     });
     return entries;
 }
@@ -63,6 +63,10 @@ std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::stri
 }
 
 }  // namespace
+
+std::string hostKeytabPath() {
+    return Props().getProperty(PN::QUORAD_KRB5_KEYTAB, "/etc/krb5.keytab");
+}
 
 std::string GetKeytabPath(const std::string& path) { return "WRFILE:" + pathOf(path); }
 
@@ -120,8 +124,7 @@ void KerberosKeytab::add(krb5_const_principal principal, krb5_kvno kvno, krb5_en
     krb5_keytab_entry entry{};
     entry.principal = const_cast<krb5_principal>(principal);
     entry.vno = kvno;
-    entry.key = {KV5M_KEYBLOCK, enctype, static_cast<unsigned>(key.size()),
-                 reinterpret_cast<krb5_octet*>(const_cast<char*>(key.data()))};
+    entry.key = keyblockOf(enctype, key);
     if (const auto code = krb5_kt_add_entry(m_context, m_keytab, &entry))
         throw KerberosException(KerbMessage(code, "Cannot write ktab " + m_path), code);
     m_isChanged = true;
@@ -150,7 +153,7 @@ void KerberosKeytab::commit() {
 
 krb5_kvno lastKvnoKrb5Keytab(krb5_context context, const std::string& path,
                              const std::string& principal) {
-    if (!std::filesystem::exists(pathOf(path))) return 0;
+    if (isMissing(path)) return 0;
     const auto entries = entriesOf(context, path, principal);
     const krb5_keytab_entry* last = lastWritten(entries);
     return last ? last->vno : 0;
@@ -171,7 +174,7 @@ KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path) {
 EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
                                 const std::string& principal) {
     EnctypeList enctypes;
-    if (!std::filesystem::exists(pathOf(path))) {
+    if (isMissing(path)) {
         LOG(logger, DEBUG, "Keytab file '%s' does not exist.", pathOf(path).c_str());
         return enctypes;
     }

@@ -22,6 +22,8 @@ namespace zorv {
 using KerberosKeytabEntry = KerberosContents<krb5_keytab_entry, krb5_free_keytab_entry_contents>;
 using KeytabKeys = std::map<krb5_enctype, Shredder>;
 
+// Returns the path of the host's keytab: `quorad.krb5.keytab`, by default "/etc/krb5.keytab".
+std::string hostKeytabPath();
 // The name under which the library opens the file for reading and writing.
 std::string GetKeytabPath(const std::string& path = {});
 // Throws IOException when there can't be such a keytab.

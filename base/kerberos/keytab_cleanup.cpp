@@ -1,6 +1,7 @@
 #include "base/kerberos/keytab_cleanup.h"
 
 #include <algorithm>
+#include <limits>
 #include <map>
 #include <set>
 
@@ -39,7 +40,7 @@ void DeleteKeytabEntries(krb5_context context, KerberosKeytab& keytab,
         keytab.remove(*entry);
         LOG(logger, DEBUG, "Deleted keytab entry %s %s",
             unparsePrincipal(context, entry->principal).c_str(),
-            timeToString(static_cast<uint32_t>(entry->timestamp)).c_str());
+            timeToString(toUnixTime(entry->timestamp)).c_str());
     }
 }
 
@@ -52,13 +53,13 @@ void keepLastVersions(krb5_context context, KerberosKeytab& keytab,
                       std::vector<KerberosKeytabEntry> entries, unsigned numKeep,
                       std::optional<krb5_kvno> newest) {
     // When each key version was last written. Its entries may differ by a second.
-    std::map<krb5_kvno, uint32_t> written;
+    std::map<krb5_kvno, time_t> written;
     for (const auto& entry : entries) {
-        uint32_t& time = written[entry->vno];
-        time = entry->vno == newest ? UINT32_MAX
-                                    : std::max(time, static_cast<uint32_t>(entry->timestamp));
+        time_t& time = written[entry->vno];
+        time = entry->vno == newest ? std::numeric_limits<time_t>::max()
+                                    : std::max(time, toUnixTime(entry->timestamp));
     }
-    std::vector<std::pair<uint32_t, krb5_kvno>> versions;
+    std::vector<std::pair<time_t, krb5_kvno>> versions;
     for (const auto& [kvno, time] : written) versions.emplace_back(time, kvno);
     std::sort(versions.rbegin(), versions.rend());
     // Versions count from one again after a new join, and the keys from before it are worthless.

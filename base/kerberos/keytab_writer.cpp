@@ -119,8 +119,7 @@ std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const KerberosK
     auto entries = readKeytab(context, keytab);
     std::erase_if(entries, [&](const KerberosKeytabEntry& entry) {
         return std::ranges::none_of(services, [&](const Service& service) {
-            return krb5_principal_compare_flags(context, entry->principal, service.principal,
-                                                KRB5_PRINCIPAL_COMPARE_CASEFOLD);
+            return isSamePrincipal(context, entry->principal, service.principal);
         });
     });
     return entries;

@@ -1,5 +1,7 @@
 #include "base/kerberos/krb5_conf.h"
 
+#include <unistd.h>
+
 #include <chrono>
 #include <filesystem>
 
@@ -190,7 +192,7 @@ void updateKrb5Conf(const KnownDomains& known) {
 
 bool krb5ConfExists() {
     const std::string path = krb5ConfPath();
-    const bool exists = std::filesystem::exists(path);
+    const bool exists = access(path.c_str(), F_OK) == 0;
     LOG(logger, DEBUG, "%s %s.", path.c_str(), exists ? "exists" : "does NOT exists");
     return exists;
 }

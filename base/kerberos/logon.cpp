@@ -60,9 +60,8 @@ void krb5_init_creds_expire_callback(krb5_context context, void* expiresIn, krb5
         account, isLastRequest);
     krb5_timestamp now = 0;
     krb5_timeofday(context, &now);
-    // Times are counted without sign, so that they last until 2106.
-    *static_cast<std::optional<std::chrono::seconds>*>(expiresIn) = std::chrono::seconds(
-        password ? int64_t{static_cast<uint32_t>(password)} - static_cast<uint32_t>(now) : -1);
+    *static_cast<std::optional<std::chrono::seconds>*>(expiresIn) =
+        std::chrono::seconds(password ? toUnixTime(password) - toUnixTime(now) : -1);
 }
 
 // Fills code, status, credentials and expiry. With a salt the first request already proves that we

@@ -74,9 +74,8 @@ krb5_error_code askWithKey(krb5_context context, krb5_creds* creds, krb5_princip
 time_t halfLifeOf(krb5_context context, const krb5_creds& creds) {
     krb5_timestamp now = 0;
     checkKerberos(krb5_timeofday(context, &now), "getting TOD");
-    // Times are counted without sign, so that they last until 2106.
-    const time_t start = static_cast<uint32_t>(now);
-    const time_t end = static_cast<uint32_t>(creds.times.endtime);
+    const time_t start = toUnixTime(now);
+    const time_t end = toUnixTime(creds.times.endtime);
     const time_t refresh = start / 2 + end / 2;
     LOG(logger, DEBUG, "Real ticket life time = %lld secs", static_cast<long long>(end - start));
     LOG(logger, DEBUG, "Paranoid life time = %lld secs", static_cast<long long>(refresh - start));
