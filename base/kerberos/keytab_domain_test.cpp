@@ -4,10 +4,12 @@
 #include <string>
 
 #include "base/foundation/files.h"
+#include "base/foundation/properties.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/keytab_writer.h"
 #include "base/kerberos/logon.h"
+#include "base/kerberos/machine_credentials.h"
 #include "base/kerberos/renewal_keytab.h"
 #include "base/kerberos/salt.h"
 #include "base/kerberos/slots.h"
@@ -88,6 +90,26 @@ TEST_F(KeytabInDomain, ServesAllServicesAfterAPasswordChange) {
     const std::string listed = run("klist -kte");
     for (const std::string& spn : spns) EXPECT_THAT(listed, HasSubstr(spn + "@CORP.TEST"));
     EXPECT_EQ(listKeytab(context).size(), 2 * 3 * (spns.size() + 1));
+}
+
+// The agent recovers from outdated keys only when it is told that the KDC has refused them.
+TEST_F(KeytabInDomain, ReportsRefusedKeysAlsoWhenAConfiguredEnctypeHasNoKey) {
+    const std::string usual = hostKeytabPath(), path = "/tmp/aes.keytab";
+    writeKrb5Keytab(context, "Outdated.password",
+                    {.principal = computer,
+                     .computerName = "host1$",
+                     .kvno = 2,
+                     .enctypes = {ENCTYPE_AES256_CTS_HMAC_SHA1_96},
+                     .keytabFile = path});
+    Props().setProperty("quorad.krb5.keytab", path);
+    krb5_error_code code = 0;
+    try {
+        getMachineCreds(context, computer, std::chrono::hours(1));
+    } catch (const KerberosException& e) {
+        code = e.rc();
+    }
+    Props().setProperty("quorad.krb5.keytab", usual);
+    EXPECT_EQ(code, KRB5KDC_ERR_PREAUTH_FAILED) << kerberosErrorText(code);
 }
 
 // The salt that is used when no controller answers.

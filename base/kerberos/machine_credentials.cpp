@@ -116,6 +116,12 @@ MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                 LOG(logger, DEBUG,
                     "Encryption (id %d) is not supported by KDC. Try next in the list", enctype);
                 break;
+            // The keytab has no key of this enctype. That must not hide what the KDC said to
+            // another key, since callers recover from refused keys.
+            case KRB5_PREAUTH_FAILED:
+            case KRB5_KT_NOTFOUND:
+                if (failure == KRB5KDC_ERR_ETYPE_NOSUPP) failure = code;
+                break;
             default:
                 failure = code;
         }
