@@ -57,6 +57,13 @@ TEST(WindowsHashes, HavePublishedValues) {
                   "04b8e0ba74289cc540826bab1dee63ae");
 }
 
+// The values are the keys with which Samba's client answers a challenge.
+TEST(WindowsHashes, TakeLettersBeyondAsciiInUpperCaseAsControllersDo) {
+    const Shredder hash = ntHash(Shredder("secret"));
+    EXPECT_EQ(toHex(ntlmV2Hash(hash, "jörg", "ODD")), "e3080de26df6db0fc368c19193b0d71c");
+    EXPECT_EQ(toHex(ntlmV2Hash(hash, "ßÿµıσςя", "ODD")), "f3964109704c8700e1f1c5151bbab048");
+}
+
 TEST(Arc4, ContinuesItsKeyStream) {
     Arc4 cipher("\1\2\3\4\5");
     std::string bytes(32, '\0');

@@ -1,7 +1,9 @@
 #include "base/kerberos/windows_hashes.h"
 
 #include <krb5.h>
+#include <locale.h>
 #include <openssl/des.h>
+#include <wctype.h>
 
 #include "base/foundation/bytes.h"
 #include "base/foundation/encoding.h"
@@ -33,6 +35,21 @@ void spreadKey(std::string_view key, DES_cblock& spread) {
     for (const char byte : key) bits = bits << 8 | static_cast<uint8_t>(byte);
     for (size_t i = 0; i < sizeof spread; ++i)
         spread[i] = static_cast<uint8_t>(bits >> (DES_KEY_SIZE * (DES_KEY_SIZE - i)) << 1);
+}
+
+// Converts a name to upper case as controllers do: letters beyond ASCII too, but none that merely
+// share their capital with another letter (the dotless i, the micro sign), except the final sigma.
+std::string windowsUpper(std::string_view name) {
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    constexpr char16_t FINAL_SIGMA = u'\u03c2';
+    if (!unicode) return upper(name);
+    std::u16string units = utf8ToUtf16(name);
+    for (char16_t& unit : units) {
+        const wint_t capital = towupper_l(unit, unicode);
+        if (towlower_l(capital, unicode) == unit || unit == FINAL_SIGMA)
+            unit = static_cast<char16_t>(capital);
+    }
+    return utf16ToUtf8(units);
 }
 
 }  // namespace
@@ -74,8 +91,8 @@ std::optional<Shredder> lmHash(std::string_view password) {
 }
 
 Shredder ntlmV2Hash(std::string_view ntHash, std::string_view user, std::string_view domain) {
-    return hmacMD5OfParts(HMacMD5(ntHash),
-                          {utf8ToUtf16Buffer(upper(user)), utf8ToUtf16Buffer(upper(domain))});
+    return hmacMD5OfParts(
+        HMacMD5(ntHash), {utf8ToUtf16Buffer(windowsUpper(user)), utf8ToUtf16Buffer(upper(domain))});
 }
 
 Arc4::~Arc4() { explicit_bzero(&m_state, sizeof m_state); }
