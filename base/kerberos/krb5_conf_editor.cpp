@@ -247,7 +247,8 @@ std::string Krb5ConfEditor::edit(std::string_view text) const {
         if (isThere) continue;
         ConfEntry section = ConfEntry::section(name);
         (this->*update)(section.entries);
-        conf.push_back(std::move(section));
+        if (!section.entries.empty() || section.name != "plugins")
+            conf.push_back(std::move(section));
     }
     return krb5ConfText(conf);
 }

@@ -222,7 +222,7 @@ TEST_F(EditingKrb5Conf, FollowsTheConfigurationElsewhere) {
                 EndsWith(" dc9.other.test = OTHER.TEST\nold.test = OLD.TEST\n"));
     EXPECT_THAT(edit("realms", ""), HasSubstr(" admin_server = dc1.corp.test:749\n"));
     EXPECT_EQ(edit("plugins", "ccselect = {\n disable = realm\n}\n"), "ccselect = {\n}\n");
-    EXPECT_THAT(editor.edit(""), Not(HasSubstr("ccselect")));
+    EXPECT_THAT(editor.edit(""), Not(HasSubstr("[plugins]")));
 }
 
 // They come from DNS and from the directory.

@@ -56,7 +56,9 @@ protected:
 TEST_F(UpdatingKrb5Conf, WritesWhatIsKnown) {
     writeFile("/etc/velmorix/domain_realm", "\nnonsense\n THIRD.TEST = web.test; .web.test;;\n");
     umask(077);
+    EXPECT_FALSE(krb5ConfExists());
     updateKrb5Conf(known);
+    EXPECT_TRUE(krb5ConfExists());
     umask(022);
     const std::string text = readFile(KRB5_CONF);
     EXPECT_THAT(
