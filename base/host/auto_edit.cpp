@@ -12,6 +12,7 @@
 #include "base/host/nss_config.h"
 #include "base/host/pam_config.h"
 #include "base/host/pam_layout.h"
+#include "base/kerberos/profile.h"
 
 namespace zorv {
 
@@ -89,7 +90,7 @@ Arguments pamScriptArguments() {
 
 int restoreKrb5Conf() {
     if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, true)) return 0;
-    return restoreBackupFile("/etc/krb5.conf" + std::string(BACKUP_SUFFIX));
+    return restoreBackupFile(krb5ConfPath() + std::string(BACKUP_SUFFIX));
 }
 
 int restoreNscdByScript() {

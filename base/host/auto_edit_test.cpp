@@ -12,6 +12,7 @@
 #include "base/host/config_scripts.h"
 #include "base/host/ldap_config.h"
 #include "base/host/pam_config.h"
+#include "base/kerberos/krb5_conf.h"
 
 namespace zorv {
 namespace {
@@ -130,6 +131,16 @@ TEST_F(AutoEdit, KeepsWhatOthersHaveChangedMeanwhile) {
                              "/etc/pam.d/common-account"})
         EXPECT_THAT(readFile(path), testing::AllOf(HasSubstr("# by "), Not(HasSubstr("velmorix"))));
     EXPECT_EQ(readFile("/etc/krb5.conf"), "first\n");
+}
+
+TEST_F(AutoEdit, RestoresTheKrb5ConfThatTheAgentWrites) {
+    Props().setProperty("quorad.krb5.conf.file", "/tmp/krb5.conf");
+    writeFile("/tmp/krb5.conf", "# before the join\n");
+    updateKrb5Conf({.hostName = "host1.corp.test", .domain = "corp.test"});
+    EXPECT_THAT(readFile("/tmp/krb5.conf"), HasSubstr("CORP.TEST"));
+    EXPECT_EQ(restoreConfig(), 0);
+    EXPECT_EQ(readFile("/tmp/krb5.conf"), "# before the join\n");
+    Props().deleteProperty("quorad.krb5.conf.file");
 }
 
 TEST_F(AutoEdit, KnowsOtherLayouts) {
