@@ -47,11 +47,15 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          {"auth [success=1 default=ignore] pam_listfile.so", "# x", "auth requisite pam_deny.so",
           local},
          "#|auth [success=1 default=ignore] pam_listfile.so|# x|auth requisite pam_deny.so|#|"
-         "auth sufficient * try_first_pass|" + deny + "|" + local},
+         "auth sufficient * try_first_pass|" +
+             deny + "|" + local},
         {suBesideCommonStack,
          {"auth [success=2] a", rootok, "account a", "auth [default=1] b", "auth c d n=9", local},
          "auth [success=2] a|" + rootok + "|account a|auth [default=1] b|auth c d n=9|#|" + gate +
              "|" + local},
+        {suBesideCommonStack,
+         {"auth required pam_listfile.so \\", "# x", " item=user \\ ", " sense=deny", local},
+         "auth required pam_listfile.so \\|# x| item=user \\ | sense=deny|#|" + gate + "|" + local},
         {rsh, {rootok}, "#|" + others + "|" + rootok},
         {su, {rootok}, "#|" + others + "|" + rootok + "|#|" + gate + "|" + deny},
         {suBesideCommonStack, {local}, "#|" + gate + "|" + local},
@@ -100,8 +104,11 @@ TEST(NssEditor, AddsAndRemovesTheService) {
     EXPECT_EQ(DoNSSConfig(configured), configured);
     EXPECT_EQ(restoreNSSFile(configured),
               (Lines{"passwd: files ", "group: files # local", "group: x"}));
-    EXPECT_EQ(restoreNSSFile({"#VXQ commented out by velmorix", "#VXQ initgroups: files"}),
-              Lines{"initgroups: files"});
+    const Lines usual = {"initgroups: files", "group: files"};
+    const Lines disabled = commentOutNSSLines(usual, "initgroups");
+    EXPECT_EQ(disabled,
+              (Lines{"#VXQ commented out by velmorix", "#VXQ initgroups: files", "group: files"}));
+    EXPECT_EQ(restoreNSSFile(disabled), usual);
 
     saveSetting("schema", "NULL_AUTO", SettingAccess::open);
     const Lines withoutZone = DoNSSConfig({"netgroup: nis", "hosts: dns"});

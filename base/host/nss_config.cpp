@@ -22,7 +22,7 @@ constexpr char AUDIT_SERVICE[] = "velmorta";
 constexpr std::string_view INSERTED_SERVICE = " velmorix ";
 constexpr std::string_view BLANKS = " \t";
 constexpr std::string_view DELIMITERS = " \t:";
-// The edit scripts put the first of these above a line that they disable, the second in front.
+// A line that is commented out has the marker on the line above it, and the prefix in front.
 constexpr std::string_view COMMENTED_OUT_MARKER = "#VXQ commented";
 constexpr std::string_view COMMENTED_OUT_PREFIX = "#VXQ ";
 
@@ -158,6 +158,20 @@ Lines DoNSSConfig(Lines lines) {
     for (const Database& database : DATABASES)
         if (isEdited(database)) addService(lines, database);
     return lines;
+}
+
+Lines commentOutNSSLines(const Lines& lines, std::string_view database) {
+    Lines edited;
+    for (std::string line : lines) {
+        if (findSources(line, database) != npos) {
+            LOG(logger, DEBUG, "commenting out %s: line in %s", std::string(database).c_str(),
+                NSSWITCH_CONF);
+            edited.push_back(std::string(COMMENTED_OUT_MARKER) + " out by " + NSS_SERVICE);
+            line.insert(0, COMMENTED_OUT_PREFIX);
+        }
+        edited.push_back(std::move(line));
+    }
+    return edited;
 }
 
 Lines restoreNSSFile(Lines lines) {

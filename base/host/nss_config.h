@@ -16,6 +16,9 @@ inline constexpr char NSS_SERVICE[] = "velmorix";
 // The lines of nsswitch.conf with the agent's service first for users and groups, and for the
 // databases of `quorad.autoedit.nss.xmaps`.
 Lines DoNSSConfig(Lines lines);
+// Returns the lines of nsswitch.conf with the lines of `database` (such as "initgroups") commented
+// out in the form that `restoreNSSFile` undoes.
+Lines commentOutNSSLines(const Lines& lines, std::string_view database);
 // The lines of nsswitch.conf without the agent's service, and with those lines back that an edit
 // had commented out.
 Lines restoreNSSFile(Lines lines);

@@ -134,11 +134,24 @@ size_t longestJump(std::string_view line) {
     return longest;
 }
 
-// The first position behind the line `last` that no auth line jumps over. Lines inserted under a
-// jump would make it land too early, for instance on pam_deny.
+// The position behind the rule that starts at `position`. A backslash at the end of a line
+// continues the rule, also across comments and blank lines.
+size_t endOfRule(const Lines& lines, size_t position) {
+    bool isContinued = false;
+    do {
+        const std::string text = trim(lines[position]);
+        if (!text.empty() && !isCommentLine(text))
+            isContinued = text.ends_with('\\') && text.find('#') == text.npos;
+    } while (++position < lines.size() && isContinued);
+    return position;
+}
+
+// The first position behind the line `last` that is neither within a rule nor jumped over by an
+// auth rule. Lines inserted under a jump would make it land too early, for instance on pam_deny.
 size_t findPlaceBehind(const Lines& lines, size_t last) {
     size_t position = 0;
-    for (size_t skipped = 0; position < lines.size() && (position <= last || skipped); ++position)
+    for (size_t skipped = 0; position < lines.size() && (position <= last || skipped);
+         position = endOfRule(lines, position))
         if (stackOf(lines[position]) == "auth")
             skipped = std::max(skipped ? skipped - 1 : 0, longestJump(lines[position]));
     return position;
