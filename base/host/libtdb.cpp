@@ -146,6 +146,14 @@ LibTdb::LibTdb(const std::string& libraryPath) {
     m_library.reset(library, dlclose);
 }
 
+Shredder LibTdb::read(const std::string& file, const std::string& key) const {
+    return Database(m_library.get(), file, O_RDONLY).read(key);
+}
+
+void LibTdb::write(const std::string& file, const std::string& key, std::string_view value) const {
+    Database(m_library.get(), file, O_RDWR | O_CREAT).write(key, value);
+}
+
 SambaMachineInfo LibTdb::getMachineInfo(const std::string& file,
                                         const std::string& workgroup) const {
     if (workgroup.empty()) fail(LIBTDB_EMPTY_ARGUMENT, "the workgroup is not known");

@@ -41,6 +41,11 @@ class LibTdb final {
 public:
     explicit LibTdb(const std::string& libraryPath);
 
+    // Returns the value of one key. A key without a value throws LIBTDB_NO_VALUE.
+    Shredder read(const std::string& file, const std::string& key) const;
+    // Stores or replaces the value of one key. The file is created when it is missing.
+    void write(const std::string& file, const std::string& key, std::string_view value) const;
+
     // `workgroup` is the NetBIOS name of the domain, in upper case.
     SambaMachineInfo getMachineInfo(const std::string& file, const std::string& workgroup) const;
     // Writes all three values or none. The file is created when it is missing.

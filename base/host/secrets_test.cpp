@@ -137,5 +137,13 @@ TEST_F(Secrets, GoOnlyToASambaThatSharesTheAccount) {
     EXPECT_EQ(SambaInterop("CORP.TEST", "host1").joinStatus(), disabled);
 }
 
+TEST(TdbFiles, HoldSingleValues) {
+    const LibTdb tdb("libtdb.so.1");
+    for (const char* value : {"old", "new"}) tdb.write("/tmp/single.tdb", "key", value);
+    EXPECT_EQ(outputOf("tdbdump -k key /tmp/single.tdb"), "new");
+    EXPECT_EQ(tdb.read("/tmp/single.tdb", "key").view(), "new");
+    EXPECT_THROW(tdb.read("/tmp/single.tdb", "other"), IOException);
+}
+
 }  // namespace
 }  // namespace zorv
