@@ -24,7 +24,7 @@ struct Version {
     // How the library's makers compare versions.
     uint32_t number() const { return major * 100 + minor * 10 + patch; }
 };
-// That of the interface in partners/libatsx.h.
+// The version of the interface in partners/libatsx.h.
 constexpr Version OURS{1, 0, 0};
 
 // Null when the library lacks the function.
@@ -120,7 +120,8 @@ std::string ATSxLibDynamicLoader::getInstallationName() const {
 int ATSxLibDynamicLoader::send(AtapiSendArgs& event) {
     const std::lock_guard hold(m_connection);
     int result = m_command("Send", &event);
-    // Only now, so that it runs before the library takes down what it has just made.
+    // Registered after the first command, so that it runs before the exit handlers that the library
+    // has registered.
     [[maybe_unused]] static const int atExit = std::atexit([] { getInstance().disconnect(); });
     if (result == 0) return 0;
     LOG(plugin, DEBUG,

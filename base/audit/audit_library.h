@@ -1,4 +1,4 @@
-// The audit product's library, as far as this host has one that speaks our version.
+// Loads the audit product's client library (libatsx) at run time and sends events through it.
 #pragma once
 
 #include <mutex>
@@ -12,15 +12,17 @@ class ATSxLibDynamicLoader final {
 public:
     static ATSxLibDynamicLoader& getInstance();
 
-    // Loads the library when that hasn't been done. One that isn't installed or doesn't fit is not
-    // looked for again; one that can't be loaded is tried at each call.
+    // Whether the library can be used; the first call loads it. A library that is missing or has an
+    // incompatible version is not looked for again. A library that fails to load is tried again at
+    // each call.
     bool isAvailable();
 
-    // These are for a library that is available.
+    // The next two functions may be called only after `isAvailable` has returned true.
 
-    // Empty when the library doesn't tell.
+    // Returns the name of the audit installation, or an empty string when the library has none.
     std::string getInstallationName() const;
-    // Connects again when the library has lost its daemon. Returns 0 or the library's code.
+    // Sends an event to the audit daemon. After a failure it reconnects and sends the event once
+    // more. Returns 0 or the library's error code.
     int send(AtapiSendArgs& event);
 
 private:
@@ -31,15 +33,16 @@ private:
 
     std::mutex m_loading;
     State m_state = State::untried;
-    // Set once, before the library is available.
+    // These two are set once, before the state becomes `usable`.
     decltype(&AtapiCommand) m_command = nullptr;
     decltype(&AtapiGetInstallationName) m_installationName = nullptr;
 
-    // One command at a time, and no other between a failure and the next attempt.
+    // Serialises the library's commands, and is held from a failed send to the end of the retry.
     std::mutex m_connection;
 };
 
-// Hands an event to the library.
+// Sends an event to the audit product. Returns 0, AUDIT_TRAIL_NO_LIBRARY or the library's error
+// code.
 int SetAuditTrailEvent_SX(const AuditTrailEvent& event);
 
 }  // namespace zorv

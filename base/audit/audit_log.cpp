@@ -14,7 +14,7 @@ namespace {
 LogCategory logger("audittrail.plugin");
 LogCategory trail("client.audittrail");
 
-// Added to the event's number, it makes one that is unique among all categories.
+// The category's number times this, plus the event's id, is the "velmoraEventID".
 constexpr uint32_t EVENTS_PER_CATEGORY = 3000;
 constexpr int SEVERITY = 5;
 

@@ -5,7 +5,8 @@
 
 namespace zorv {
 
-// Writes the "AUDIT_TRAIL" line of an event that is in the table.
+// Logs the event as an "AUDIT_TRAIL" line. Returns an `AuditTrailResult`; an event that doesn't
+// match its definition in the event table is not logged.
 int SetAuditTrailEvent_Syslog(const AuditTrailEvent& event);
 
 }  // namespace zorv

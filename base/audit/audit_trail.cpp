@@ -43,7 +43,8 @@ const Value* parameterAt(const AuditTrailEvent& event, size_t position) {
                                               : nullptr;
 }
 
-// These events tell of another process, and of something that happened a while ago.
+// Monitoring events describe an earlier action of another process, whose id and time are
+// parameters.
 void takeOverFromMonitoring(AuditTrailEvent& event) {
     if (const auto* process = parameterAt<uint32_t>(event, 5)) event.process = *process;
     if (const auto* process = parameterAt<uint64_t>(event, 5)) event.process = *process;
@@ -72,7 +73,7 @@ std::string sessionOfEnvironment() {
     return {};
 }
 
-// Empty when this host has none.
+// Returns the computer's account name, or an empty string when the host has not joined.
 std::string computerAccount() {
     try {
         if (joined()) return machineAccountName();

@@ -16,15 +16,15 @@ namespace zorv {
 
 struct AuditTrailEvent {
     std::string product = "Velmora Suite";
-    // These two say what has happened; event_table.cpp lists what the log can write.
+    // Category and id identify the kind of event; event_table.cpp lists the known kinds.
     std::string category{};
     uint32_t id = 0;
     std::string user{};
-    // Those of the event, in its order.
+    // The values for the placeholders in the event's format, in the same order.
     std::vector<AuditTrailParam> parameters{};
 
-    // What is left out is filled in: now, this host, the session that the environment names in
-    // SX_SESSION_ID, this process.
+    // These members are optional. Their defaults are the current time, this host's name, the
+    // session in the environment variable SX_SESSION_ID, and this process's id.
     AtapiTime time{};
     std::string machine{};
     std::string session{};
@@ -37,22 +37,23 @@ enum AuditTrailResult : int {
     AUDIT_TRAIL_NO_LIBRARY = 1,
     // Product, category or user is empty.
     AUDIT_TRAIL_INCOMPLETE = 2,
-    // These four come from the log only; the audit product gets the event all the same.
+    // Only the log output reports the next four results. The audit product still gets the event.
     AUDIT_TRAIL_UNKNOWN_CATEGORY = 5,
     AUDIT_TRAIL_UNKNOWN_EVENT = 6,
     AUDIT_TRAIL_WRONG_PARAMETERS = 7,
     AUDIT_TRAIL_UNSUPPORTED_TYPE = 9,
 };
 
-// Records the event wherever the configuration wants it. 0 when all of these have taken it, also
-// when there are none; else what the first one that failed says.
+// Sends the event to all configured targets. Returns 0 when every target has accepted it or there
+// is no target, and otherwise the code of the first target that failed.
 int SetAuditTrailEvent(AuditTrailEvent event);
 
-// The places that the configuration chooses, as a sum: "audittrail.targets", except that
-// "audittrail.Velmora_Suite.Trusted_Path.targets" decides about those in
-// "audittrail.Velmora_Suite.Trusted_Path.overrides". By default it is the log, and the audit
-// product when it is installed.
+// The targets of an event, as bits.
 enum AuditTrailTarget : int { AUDIT_TRAIL_LIBRARY = 1, AUDIT_TRAIL_LOG = 2 };
+// Returns the `AuditTrailTarget` bits for the events of a product and category. They come from
+// `audittrail.targets`, whose default is the log, plus the audit product if it is installed. The
+// bits that are set in `audittrail.PRODUCT.CATEGORY.overrides` are taken from
+// `audittrail.PRODUCT.CATEGORY.targets` instead; blanks in these keys are written as "_".
 int GetComponentAuditTrailTargets(const std::string& product, const std::string& category);
 
 }  // namespace zorv

@@ -9,17 +9,17 @@ namespace zorv {
 
 struct AuditTrailEventDef {
     int category;
-    // Unique within the category.
+    // The event's id, which is unique within its category.
     uint32_t id;
     size_t paramCount;
-    // Each "%s" is a parameter; nothing else is replaced.
+    // The event's text. Each "%s" stands for one parameter; no other conversions are replaced.
     std::string_view format;
     const char* description;
 };
 
-// 0 when there is no such category.
+// Returns the number of a category, or 0 for an unknown name.
 int auditTrailCategoryNumber(std::string_view name);
-// Null when the category has no such event.
+// Returns the definition of an event, or null when the category has no such event.
 const AuditTrailEventDef* findAuditTrailEventDef(int category, uint32_t id);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// What an audit-trail event says besides who, when and where.
+// The typed parameters of an audit-trail event, and their text in the log.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace zorv {
 
-// A small number, which travels in 32 bits whatever its type is called.
+// An 8-bit or 16-bit parameter. The audit library receives it as a 32-bit value.
 template <AuditTrailParamType TYPE>
 struct AuditNumber {
     int32_t value;
@@ -24,13 +24,15 @@ using AuditTrailParam = std::variant<uint32_t, uint64_t, int32_t, int64_t, std::
                                      AuditUint16, AuditInt16, AuditByte, AuditWideChar, double>;
 
 AuditTrailParamType typeOf(const AuditTrailParam& parameter);
-// False for the small numbers and for `double`, which only the audit library takes.
+// Whether the log output accepts the parameter's type. Only the audit library accepts `AuditNumber`
+// and `double`.
 bool isForTheLog(const AuditTrailParam& parameter);
 const char* AuditTrailParamTypeName(AuditTrailParamType type);
 
-// As it stands in the log; a time is seconds with milliseconds.
+// Returns the parameter's escaped text for the log. A time is written as "seconds.milliseconds".
 std::string textOf(const AuditTrailParam& parameter);
-// Without this, whoever chooses a user name or a command could write fields, and lines, of his own.
+// Escapes "=", "|", backslashes and control characters, so that a user name or a command can't
+// forge fields or lines in the log.
 std::string escapeForLog(std::string_view text);
 
 }  // namespace zorv

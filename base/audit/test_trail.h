@@ -1,4 +1,4 @@
-// What tests find in the log and at the audit product's library.
+// Helpers with which tests read the events that reached the log and the stand-in audit library.
 #pragma once
 
 #include <cstdlib>
@@ -36,7 +36,7 @@ inline void installLibrary() {
 inline void prepareOutput() {
     std::filesystem::remove(LIBRARY_OUTPUT);
     std::filesystem::remove(LOG_FILE);
-    // Reads the configuration file, which would have the last word otherwise.
+    // Reads the configuration file first, since a later first read would undo the next line.
     Props();
     ReconfigureLevels({{"logger.destination", LOG_FILE}, {"logger.file.flush.frequency", "1"}});
 }

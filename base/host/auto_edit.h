@@ -11,12 +11,15 @@
 
 namespace zorv {
 
-// Throws SystemException when a script failed; the other scripts have run all the same.
+// Edits nsswitch.conf, nscd.conf, the PAM files and slapd.conf, and restarts nscd. Throws
+// SystemException when a script failed, after the other scripts have run.
 void applyConfig();
-// The same without scripts. Throws SystemException when a file can't be created or renamed.
+// Makes the edits in this process instead of by scripts, and leaves slapd.conf alone. Throws
+// SystemException when a file can't be created or renamed.
 void applyConfig2();
 
-// Both go on after a failure, and return 0 when there was none.
+// Undo the edits of `applyConfig` and `applyConfig2`, and put krb5.conf back from its backup. Both
+// continue after a failed step, and return 0 when every step succeeded.
 int restoreConfig();
 int restoreConfig2();
 

@@ -7,10 +7,10 @@
 
 namespace zorv {
 
-// Without their line feeds.
+// The lines of a file, without their line feeds.
 using Lines = std::vector<std::string>;
 
-// A last line without a line feed counts too.
+// Splits a text into lines. The last line need not end with a line feed.
 Lines splitLines(std::string_view text);
 // Ends every line with a line feed.
 std::string joinLines(const Lines& lines);
@@ -20,7 +20,7 @@ bool isCommentLine(std::string_view line);
 
 // Whether white space or the end of the line follows the first occurrence of `word`.
 bool hasWordEnding(std::string_view line, std::string_view word);
-// The same, and white space or the start of the line precedes that occurrence.
+// Like `hasWordEnding`, and white space or the start of the line must also precede that occurrence.
 bool hasWord(std::string_view line, std::string_view word);
 
 }  // namespace zorv

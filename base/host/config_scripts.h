@@ -12,19 +12,21 @@
 
 namespace zorv {
 
-// Runs the script without input and output. With `SpawnMode::wait` the result is the wait status,
-// or -1 when the script takes so long that the watchdog would end the agent; it then runs on. With
-// `SpawnMode::start` it is the process id. -1 when the script can't be started.
+// Runs a script with its standard streams on /dev/null. With `SpawnMode::start` it returns the
+// process id. With `SpawnMode::wait` it returns the wait status, or -1 after at most 300 seconds
+// (less when `quorad.watch.death.timeout` is short), and the script then keeps running. Returns -1
+// when the script can't be started.
 int RunConfigScript(const std::string& script, const std::vector<std::string>& arguments,
                     SpawnMode mode, std::function<void()> childSetup = {});
 
-// Runs an edit script in its own directory with the umask 077, and waits. 0 when it succeeded.
+// Runs a script from /opt/velmora/scripts in that directory with the umask 077, and waits for it.
+// Returns 0 when the script succeeded.
 int RunAutoEditScript(const std::string& script, const std::vector<std::string>& arguments);
 
-// Tells the name-service cache to "flush" or to "restart". Returns what `RunConfigScript` does.
+// Runs the nscd script with the argument "flush" or "restart". Returns like `RunConfigScript`.
 int ReConfigSystemServices(const std::string& argument, SpawnMode mode);
 
-// The id of a running process with that command name; 0 when there is none.
+// Returns the id of a running process with the command name `command`, or 0.
 pid_t findProcessId(std::string_view command);
 
 }  // namespace zorv

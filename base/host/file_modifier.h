@@ -7,22 +7,23 @@
 
 namespace zorv {
 
-// Edits a file in place; a link stays, and the file at its end is edited.
+// Edits one system file. When the name is a symbolic link, the link stays and its target is edited.
 class FileModifier {
 public:
     enum class Missing { skip, create };
 
-    // The modifier does nothing at all for a backup, an edited copy or a file that is being
-    // written, nor for a file that is missing unless that is to be created.
+    // The modifier is inert (all its operations do nothing) when `fileName` is a backup, an edited
+    // copy or a temporary file, or when the file is missing and `missing` is `skip`.
     explicit FileModifier(const std::string& fileName, Missing missing = Missing::skip);
     virtual ~FileModifier() = default;
 
-    // The file at the end of the links; empty when the modifier does nothing.
+    // Returns the file that is edited, which for a link is its final target. Empty for an inert
+    // modifier.
     const std::string& getFileName() const { return m_realName; }
     std::string getBackupName() const;
     bool hasBackup() const;
 
-    // Returns and throws what `editSystemFile` does.
+    // Applies `editor` to the file's lines. Returns and throws like `editSystemFile`.
     virtual EditOutcome modify(const LineEditor& editor);
 
     // Undoes the edit and removes the backup. `cleaner` takes our lines out of the file, so that
@@ -31,10 +32,10 @@ public:
     int restoreConfig(const LineEditor& cleaner = {});
 
 protected:
-    // Throws SystemException.
+    // Rewrites the file with the lines that `cleaner` returns. Throws SystemException.
     virtual void clean(const LineEditor& cleaner);
 
-    // The name as it was given; empty when the modifier does nothing.
+    // The name as it was given to the constructor; empty for an inert modifier.
     std::string m_fileName;
     std::string m_realName;
     bool m_isLink = false;

@@ -32,12 +32,12 @@ void ClearSystemHealth();
 bool IsSubSystemHealthy(std::string_view name);
 bool IsSystemHealthy();
 
-// The last failure of the subsystem; empty when the subsystem is healthy.
+// Returns the last failure of the subsystem, or an empty record when the subsystem is healthy.
 SysStatusMap GetSubSystemHealth(std::string_view name);
-// The same for the first unhealthy subsystem in the order of the names.
+// Returns the last failure of the alphabetically first unhealthy subsystem, or an empty record.
 SysStatusMap GetSystemHealth();
 
-// The whole table, for people to read.
+// Returns the whole table as text for people to read.
 std::string GetSystemHealthReport();
 
 }  // namespace zorv

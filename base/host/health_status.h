@@ -64,11 +64,12 @@ struct SysStatusMap {
 
     // Whether the record describes no failure.
     bool isEmpty() const;
-    // The text for a code of an error system, followed by the operation. For a system that has no
-    // texts it is the record's reason with `useReason`, and empty without.
+    // Returns the text of `codeInSystem` in the error system `system`, followed by the operation in
+    // parentheses. For an error system without texts, the record's reason is used if `useReason` is
+    // true, and the result is empty otherwise.
     std::string getMessage(int system, int codeInSystem, bool useReason) const;
 
-    // `ZORVException::classID`
+    // The `ZORVException::classID` of the exception that reported the failure.
     int exceptionClass = 0;
     // The failure's number in `errorSystem`.
     int code = 0;

@@ -11,7 +11,8 @@ namespace zorv {
 // logged; throws SystemException when a file can't be created or renamed.
 void updateLDAPConfig(std::string_view baseDN, const std::string& path);
 
-// Lets the slapd edit script run. 0 when it succeeded or `quorad.autoedit.slapd` is false.
+// Runs the script that edits slapd.conf. Returns 0 when it succeeded or `quorad.autoedit.slapd` is
+// false.
 int applySlapdConf();
 
 }  // namespace zorv

@@ -25,8 +25,8 @@ enum LibTdbResult : int {
     LIBTDB_CANNOT_TRAVERSE = 8,
 };
 
-// The library that `samba.libtdb.path` names, else the one in Samba's LIBDIR; empty when there is
-// none.
+// Returns the path of libtdb: `samba.libtdb.path`, or else the library in Samba's LIBDIR. The path
+// is empty when no library is found.
 std::string findLibTdb(const SambaInfo& samba);
 
 // What Samba keeps about its machine account in one domain.
@@ -46,14 +46,14 @@ public:
     // Stores or replaces the value of one key. The file is created when it is missing.
     void write(const std::string& file, const std::string& key, std::string_view value) const;
 
-    // `workgroup` is the NetBIOS name of the domain, in upper case.
+    // Reads the machine account's entries. `workgroup` is the domain's NetBIOS name in upper case.
     SambaMachineInfo getMachineInfo(const std::string& file, const std::string& workgroup) const;
     // Writes all three values or none. The file is created when it is missing.
     void setMachineInfo(const std::string& file, const std::string& workgroup,
                         const SambaMachineInfo& info) const;
 
-    // Shows the records to `visit` until that returns false; `visit` must not throw. Returns the
-    // number of records shown.
+    // Calls `visit` for each record until it returns false, and returns the number of calls.
+    // `visit` must not throw.
     using Visitor = std::function<bool(std::string_view key, std::string_view value)>;
     int traverse(const std::string& file, Visitor visit) const;
 

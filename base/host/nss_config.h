@@ -1,4 +1,5 @@
-// The agent's place in the name-service switch, and the caches of nscd that would hide its answers.
+// Editing nsswitch.conf, so that lookups ask the agent, and nscd.conf, so that nscd doesn't cache
+// the agent's answers.
 #pragma once
 
 #include <string>
@@ -13,31 +14,32 @@ inline constexpr char NSCD_CONF[] = "/etc/nscd.conf";
 // The agent's service in nsswitch.conf.
 inline constexpr char NSS_SERVICE[] = "velmorix";
 
-// The lines of nsswitch.conf with the agent's service first for users and groups, and for the
-// databases of `quorad.autoedit.nss.xmaps`.
+// Returns the lines of nsswitch.conf with the agent's service as the first source for passwd,
+// group, shadow and initgroups, and for the databases in `quorad.autoedit.nss.xmaps`.
 Lines DoNSSConfig(Lines lines);
 // Returns the lines of nsswitch.conf with the lines of `database` (such as "initgroups") commented
 // out in the form that `restoreNSSFile` undoes.
 Lines commentOutNSSLines(const Lines& lines, std::string_view database);
-// The lines of nsswitch.conf without the agent's service, and with those lines back that an edit
-// had commented out.
+// Returns the lines of nsswitch.conf without the agent's service. Lines that an edit has commented
+// out become active again.
 Lines restoreNSSFile(Lines lines);
 
-// The lines of nscd.conf with the caches of users and groups turned off.
+// Returns the lines of nscd.conf with the passwd and group caches turned off.
 Lines DoNSCDConfig(Lines lines);
 
-// What follows the agent's service on the line of a database such as "netgroup": a text like
-// "[NOTFOUND=return] " with its blank, or nothing. A malformed configured text is logged and gives
-// nothing.
+// Returns the status action that follows the agent's service on a database's line, such as
+// "[NOTFOUND=return] " with its trailing blank. It comes from
+// `quorad.autoedit.nss.DATABASE.reaction`. The result is empty when the database has no action, or
+// when the configured text is malformed, which is logged.
 std::string GetNSSReaction(std::string_view database);
 
 // Whether the joined zone's schema has data for other databases than users and groups.
 bool zoneSuppliesExtraMaps();
 
-// Whether nsswitch.conf names the audit product's service for users. The file is read again only
-// when it has changed, or with `force`.
+// Whether the passwd line of nsswitch.conf names the audit product's service "velmorta". The file
+// is read again only when it has changed, or with `force`.
 bool IsSXConfigured(bool force);
-// The same for one line of that file.
+// Whether `line` is a passwd line of nsswitch.conf that names the audit product's service.
 bool IsSXConfiguredInConfigLine(std::string_view line);
 
 }  // namespace zorv

@@ -47,7 +47,7 @@ constexpr unsigned ALL_BUT_AUTH = MARKER | ACCOUNT | SESSION | PASSWORD;
 constexpr unsigned FIRST_AUTH = AUTH | AUTH_DENY;
 constexpr unsigned LATER_AUTH = MARKER | AUTH_AFTER_OTHERS | AUTH_DENY;
 
-// The position is the number of the `PamFileKind`.
+// Indexed by `PamFileKind`.
 constexpr struct Recipe {
     // What goes to the top of the file.
     unsigned top;

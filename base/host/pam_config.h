@@ -23,20 +23,22 @@ enum class PamFileKind : int {
     commonSession = 3,
     commonPassword = 4,
     rsh = 5,
-    // "su" where there is no common stack, and where there is one.
+    // The file "su" on a host without a common stack, and on a host with a common stack.
     su = 6,
     suBesideCommonStack = 7,
     passwd = 8,
 };
 
-// The lines of a file in /etc/pam.d with the agent's lines added. A file that names the agent's
-// module already stays as it is.
+// Returns the lines of a file in /etc/pam.d with the agent's lines added. A file that already names
+// the agent's module is returned unchanged.
 Lines ProcessPAM_D_File(Lines lines, PamFileKind kind);
 
-// The lines of /etc/pam.conf with the agent's module commented out for the remote-shell services.
+// Returns the lines of /etc/pam.conf with the agent's module commented out for the remote-shell
+// services.
 Lines ProcessPAMFile(Lines lines);
 
-// The lines of any PAM file without the agent's lines and comments.
+// Returns the lines of a PAM file without the agent's lines and comments, and without lines that
+// contain the word "xrdo".
 Lines restorePAMFile(Lines lines);
 
 }  // namespace zorv

@@ -26,23 +26,24 @@ public:
     explicit ProtectedCredential(std::string_view name);
 
     const std::string& path() const { return m_path; }
-    // Empty when no credential is loaded.
+    // Returns the user name, or an empty string when no credential is loaded.
     std::string userName() const { return m_record ? m_record->userName : ""; }
 
     // Seals the secret with the machine's newest key. Throws CredApiException when there is none.
     void setCred(std::string_view userName, std::string_view secret);
-    // Nothing when no credential is loaded. Throws CredApiException when the keytab has no key of
-    // the recorded version and type, and KCryptException when none of those keys fits.
+    // Unseals the secret; returns nothing when no credential is loaded. Throws CredApiException
+    // when the keytab has no key of the recorded version and enctype, and KCryptException when none
+    // of the matching keys decrypts the secret.
     std::optional<Shredder> getSecret() const;
-    // Seals the loaded secret with the newest key; `writeFile` makes that last.
+    // Seals the loaded secret again with the newest key. Call `writeFile` to store the result.
     void reseal();
 
     // Replaces the file in one step. Throws IOException, and CredApiException when no credential is
     // loaded.
     void writeFile() const;
-    // Throws AlreadyException when a credential is loaded and `reload` is false,
-    // FileSecurityException when the file is missing or others could have written it, and
-    // CredApiException when it is malformed or stays locked.
+    // Loads the credential from its file. Throws AlreadyException when a credential is loaded and
+    // `reload` is false, FileSecurityException when the file is missing or others could have
+    // written it, and CredApiException when the file is malformed or stays locked.
     void readFile(bool reload);
     // Removes the file and forgets the credential. Throws IOException.
     void cleanup();

@@ -8,11 +8,11 @@
 namespace zorv {
 
 struct SambaInfo {
-    // Runs the script for the installation at `basePath`, or at `samba.base.path` when that is
-    // empty. Nothing when the script can't be run.
+    // Runs the script for the Samba installation at `basePath`, or at `samba.base.path` when that
+    // is empty. Returns nothing when the script can't be run.
     static std::optional<SambaInfo> populate(std::string basePath = {});
 
-    // These take over what `smbstatus -V`, `smbd -b` and `testparm` have printed.
+    // These parse the output of `smbstatus -V`, `smbd -b` and `testparm` into the members.
     void readVersion(std::string_view output);
     void readBuildInfo(std::string_view output);
     void readConfigInfo(std::string_view output);
@@ -33,11 +33,11 @@ struct SambaInfo {
     bool haveLdap = false;
     bool haveKrb5 = false;
 
-    // How it is configured.
+    // How Samba is configured. `joined` means "security = ADS".
     bool joined = false;
     std::string privateDir;
     std::string realm;
-    // In upper case.
+    // The NetBIOS name of Samba's domain, in upper case.
     std::string workgroup;
     std::string netbiosName;
     std::string homeDirTemplate = "/home/%U";

@@ -21,7 +21,7 @@ constexpr int OLDEST_MAJOR_VERSION = 3;
 constexpr uint32_t WORKSTATION_SECURE_CHANNEL = 2;
 constexpr std::chrono::seconds NET_TIMEOUT{60};
 
-// The position is the number of the `SambaJoinStatus`.
+// Indexed by `SambaJoinStatus`.
 constexpr const char* STATUS_TEXTS[] = {
     "Samba interoperability is disabled in velmorix.conf",
     "Samba is not detected or not installed",

@@ -39,7 +39,8 @@ public:
     Shredder getPassword() const;
 
     enum class SmbD : int { missing = 0, link = 1, found = 2 };
-    // Looks for Samba's file server below `baseDir`, or where Samba says when that is empty.
+    // Looks for "sbin/smbd" below `baseDir`, or for smbd in Samba's SBINDIR when `baseDir` is
+    // empty.
     static SmbD findSmbD(const std::string& baseDir);
 
 private:

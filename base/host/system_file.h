@@ -14,18 +14,18 @@ namespace zorv {
 inline constexpr std::string_view BACKUP_SUFFIX = ".pre_vxq";
 // Ends the name of the edited copy of a PAM file that is reached through a link.
 inline constexpr std::string_view EDITED_COPY_SUFFIX = ".vxq";
-// Stands in the names of files that are being written, which a crash may leave behind.
+// Occurs in the names of temporary files, which a crash may leave behind.
 inline constexpr std::string_view TEMPORARY_MARK = ".temp.";
 
 enum class EditOutcome : int { failed = 0, edited = 1, unchanged = 2, ignored = 3 };
 
-// Makes the lines that a file shall have from those that it has.
+// Receives the current lines of a file and returns the lines that it should have.
 using LineEditor = std::function<Lines(Lines)>;
 
 struct EditedFiles {
     // The file whose lines are edited.
     std::string source;
-    // Where the edited lines go, and where the old content goes.
+    // `target` receives the edited lines, and `backup` the old content.
     std::string target = source;
     std::string backup = source + std::string(BACKUP_SUFFIX);
 };
@@ -43,11 +43,11 @@ void createSystemFile(const std::string& path);
 void replaceSystemFile(const std::string& target, std::string_view content,
                        const std::string& model);
 
-// Lets `path` be a symbolic link with the text `linkText`, in one step. Throws SystemException, and
-// then `path` is as it was.
+// Replaces `path` atomically by a symbolic link to `linkText`. Throws SystemException, and `path`
+// is then unchanged.
 void replaceByLink(const std::string& path, const std::string& linkText);
 
-// Whether the name is that of a backup and a regular file has it.
+// Whether `name` contains BACKUP_SUFFIX and is an existing regular file.
 bool isBackupFile(const std::string& name);
 // Puts the backup in the place of the file that it was made of. Without such a backup the file
 // stays as it is. Returns 0, 1 when the file is not a regular one, or -1 when it can't be written.

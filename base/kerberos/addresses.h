@@ -11,8 +11,8 @@ namespace zorv {
 
 using KerberosAddresses = KerberosHandle<krb5_address**, krb5_free_addresses>;
 
-// The host's own, and those of a comma-separated list of names, addresses and "netbios:NAME".
-// Throws KerberosException.
+// Returns this host's addresses, followed by the addresses in `extra`: a comma-separated list of
+// host names, IPv4 addresses and "netbios:NAME". Throws KerberosException.
 KerberosAddresses localAddressesWithExtra(krb5_context context, std::string_view extra);
 
 }  // namespace zorv

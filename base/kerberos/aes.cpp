@@ -18,7 +18,7 @@ void require(bool condition, const std::string& failure, int code = KRB5_CRYPTO_
     if (!condition) throw KCryptException(failure, code);
 }
 
-// Never null, since that asks OpenSSL for something else.
+// Never returns null, since a null input tells OpenSSL to do something else.
 const unsigned char* inputOf(std::string_view bytes) {
     return reinterpret_cast<const unsigned char*>(bytes.empty() ? "" : bytes.data());
 }
@@ -31,7 +31,7 @@ struct CipherRelease {
 };
 using Cipher = std::unique_ptr<EVP_CIPHER_CTX, CipherRelease>;
 
-// Ready for a text of that size. The tag is null when it isn't known yet.
+// Returns a cipher that is ready for a text of `textSize` bytes. `tag` is null for encryption.
 Cipher startCcm(CipherDirection direction, size_t textSize, std::string_view key,
                 std::string_view nonce, size_t tagSize, char* tag, std::string_view more) {
     if (!FIPSHelper::isCipherAllowed("aes-128-ccm"))

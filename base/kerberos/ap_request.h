@@ -11,7 +11,7 @@
 
 namespace zorv {
 
-// Throws KerberosException.
+// Returns an AP-REQ for `ticket`. Throws KerberosException.
 KerberosData makeApRequest(krb5_context context, const krb5_creds& ticket);
 
 // Returns the decrypted ticket of a request that this process has made itself. Any principal of the
@@ -24,8 +24,9 @@ struct AcceptedApRequest {
     std::string reply{};
 };
 
-// Accepts a client's request for `service`, once: the host's replay cache remembers it. Throws
-// SystemException with the library's code when the request is refused, else KerberosException.
+// Verifies a client's AP-REQ for `service`. The host's replay cache refuses the same request a
+// second time. Throws SystemException with the library's code when the request is refused, and
+// KerberosException for other failures.
 AcceptedApRequest acceptApRequest(krb5_context context, std::string_view request,
                                   krb5_const_principal service, krb5_keytab keytab);
 

@@ -1,4 +1,4 @@
-// What is in a credential cache.
+// Opening and reading Kerberos credential caches, and caches in memory.
 #pragma once
 
 #include <krb5.h>
@@ -24,7 +24,8 @@ public:
     KerberosCCacheCursor& operator=(const KerberosCCacheCursor&) = delete;
     ~KerberosCCacheCursor();
 
-    // Valid until the next call; null at the end. Throws KerberosException.
+    // Returns the next credential, or null at the end. The result is valid until the next call.
+    // Throws KerberosException.
     const krb5_creds* next();
 
 private:
@@ -34,7 +35,7 @@ private:
     KerberosCreds m_creds;
 };
 
-// Walks over the caches that the user's collections hold.
+// Walks over the caches in the calling user's cache collections.
 class KerberosCCColCursor final {
 public:
     // Throws KerberosException.
@@ -43,7 +44,7 @@ public:
     KerberosCCColCursor& operator=(const KerberosCCColCursor&) = delete;
     ~KerberosCCColCursor();
 
-    // Null at the end. Throws KerberosException.
+    // Returns the next cache, or a null holder at the end. Throws KerberosException.
     KerberosCCacheHolder next();
 
 private:
@@ -54,11 +55,11 @@ private:
 // Throws KerberosException.
 KerberosCCacheHolder resolveCCache(krb5_context context, const std::string& name);
 
-// The path of a cache that is a file.
+// Returns the path of a FILE cache, and nothing for other types of cache.
 std::optional<std::string> fileOfCCache(krb5_context context, krb5_ccache cache);
 
-// A cache in use. One from a file stays what it was when it was opened, whatever others do to the
-// file's name.
+// An open cache. A FILE cache is held by descriptor, so renaming or replacing the file afterwards
+// doesn't affect it.
 struct OpenCCache {
     Descriptor file;
     KerberosCCacheHolder cache;
@@ -67,62 +68,69 @@ struct OpenCCache {
 
 enum class CCacheUse : bool { read, addTickets };
 
-// Opens a cache whose path a user may control, without ever waiting for that user. A file is read
-// from a copy in memory, and tickets that are added reach the file only if it is the caller's
-// alone. What is no regular file, and for root also a link, counts as a missing cache. Throws
-// KerberosException when there can't be such a cache.
+// Opens a cache whose path a user may control, in a way that the user can't block with a lock or a
+// FIFO. A FILE cache is read from a copy in memory. With `CCacheUse::addTickets`, new tickets reach
+// the file itself if only the caller has access to it. Anything but a regular file, and for root
+// also a symbolic link, counts as a missing cache. Throws KerberosException when `name` is not a
+// valid cache name.
 OpenCCache openCCache(krb5_context context, const std::string& name,
                       CCacheUse use = CCacheUse::read);
 
-// Returns the library's code.
+// Adds `creds` to the cache. Returns 0 or the Kerberos library's error code.
 inline krb5_error_code storeCreds(krb5_context context, krb5_ccache cache,
                                   const krb5_creds& creds) {
     return krb5_cc_store_cred(context, cache, const_cast<krb5_creds*>(&creds));
 }
 
-// Whether the ticket is the ticket-granting ticket of its own realm.
+// Whether `creds` is a ticket-granting ticket (TGT) for the realm that issued it, and so not a
+// cross-realm TGT.
 bool isTGT(const krb5_creds& creds);
 
-// The ticket-granting ticket for the realm of the cache's owner that hasn't expired yet. Nothing
-// also when the cache can't be read.
+// Returns the cache's unexpired TGT for the realm of its principal. Returns nothing when there is
+// no such TGT or the cache can't be read.
 std::optional<KerberosCreds> validTgt(krb5_context context, krb5_ccache cache);
-// The same by name, as `openCCache` reads it. Throws KerberosException when there can't be such a
-// cache.
+// Like `validTgt`, for a cache that is opened by `openCCache`. Throws KerberosException when
+// `cacheName` is not a valid cache name.
 std::optional<KerberosCreds> hasValidTgt(krb5_context context, const std::string& cacheName);
 
-// The enctype of the session key. Throws KerberosException when there is none.
+// Returns the enctype of the session key. Throws KerberosException when `creds` has no session key.
 krb5_enctype getEncTypeFromCreds(const krb5_creds& creds);
-// The same for the cache's first ticket-granting ticket, of whatever realm.
+// Returns the session key's enctype of the first TGT in the cache, of any realm. Throws
+// KerberosException when the cache has no TGT.
 krb5_enctype getTgtEncType(krb5_context context, krb5_ccache cache);
 
-// The cache's ticket-granting ticket, expired or not. Nothing also when the cache can't be read.
+// The enctype of a TGT's session key, and the time of the logon that the TGT stems from.
 struct TgtInfo {
     krb5_enctype enctype;
     time_t authtime;
 };
+// Describes the cache's TGT, expired or not. Returns nothing when the cache has no TGT or can't be
+// read.
 std::optional<TgtInfo> isKrb5CC(krb5_context context, krb5_ccache cache);
 
-// Whose cache it is; empty when it has no owner. Throws KerberosException when there can't be such
-// a cache.
+// Returns the name of the cache's principal, or an empty string when the cache is missing or has no
+// principal. Throws KerberosException when `cacheName` is not a valid cache name.
 std::string GetUPN(krb5_context context, const std::string& cacheName);
 
-// Whether there is anything in it. Throws as above.
+// Whether the cache holds at least one credential. Throws like `GetUPN`.
 bool ccacheHasCredentials(krb5_context context, const std::string& cacheName);
 
-// A cache of this process alone, gone with the object.
+// A credential cache in this process's memory, which is destroyed with the object. The constructor
+// and all operations throw KerberosException.
 class MemoryCCache final {
 public:
-    // These throw KerberosException.
+    // Creates an empty cache for the principal `client`.
     MemoryCCache(krb5_context context, krb5_const_principal client);
     void store(const krb5_creds& creds);
-    // Leaves nothing else in the cache.
+    // Empties the cache and stores `creds` in it.
     void replace(const krb5_creds& creds);
     MemoryCCache copy() const;
-    // Replaces the content of another cache by this one's, in one step where its kind allows.
+    // Replaces the content of `other` by this cache's content, atomically if the type of `other`
+    // allows it. This cache is destroyed.
     void moveTo(krb5_ccache other) &&;
 
     operator krb5_ccache() const { return m_cache; }
-    // Under which others in this process find it: "MEMORY:...".
+    // Returns the name ("MEMORY:...") by which other code in this process can open the cache.
     std::string name() const;
 
 private:

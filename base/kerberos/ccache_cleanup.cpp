@@ -58,7 +58,7 @@ uid_t uidOf(const std::string& userName) {
 }
 
 struct Owner {
-    // Empty when it is no user of the directory, or that isn't known.
+    // Empty when the owner is not a directory user, or the directory could not be asked.
     std::string name;
     bool mayLoseCaches = false;
 };
@@ -114,7 +114,8 @@ const Owner& Pass::ownerOf(uid_t uid) {
 }
 
 void Pass::clean(const Krb5CCacheOps& ops, const UserCCache& cache) {
-    // The directory may take its time, in which the user can get a new cache. So that comes first.
+    // The owner is looked up before the cache is read, since the user may replace the cache during
+    // a slow lookup.
     const Owner& owner = ownerOf(cache.owner);
     if (owner.name.empty()) return;
     const auto tgt = isKrb5CC(m_context, ops.open(m_context, cache));
@@ -129,7 +130,7 @@ void Pass::clean(const Krb5CCacheOps& ops, const UserCCache& cache) {
     if (!isTooOld && !owner.mayLoseCaches) return;
 
     if (m_mode == Mode::allCaches || ops.isVxqCCache(cache.name)) {
-        // The user may have come since the pass began.
+        // The user may have logged in since the pass began.
         if (!isTooOld && IsActiveUsername(cache.owner)) {
             LOG(logger, DEBUG, "%s has active processes running, preserving credentials cache.",
                 owner.name.c_str());

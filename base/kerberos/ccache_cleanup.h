@@ -1,5 +1,5 @@
-// Removing credential caches that their users no longer need. What could not be asked or read keeps
-// a cache.
+// Removing credential caches that their users no longer need. A cache stays whenever the directory
+// can't be asked about its owner or the cache can't be read.
 #pragma once
 
 #include <krb5.h>
@@ -10,15 +10,17 @@
 
 namespace zorv {
 
-// Removes a cache of the user, unless the configuration keeps it: always, or as long as the user is
-// on this host where all logons share one cache. Throws a ZORVException when that isn't known, or
-// when the cache can't be removed or is not its owner's. The owner is the user's Unix identity,
-// unless a tool names the one for which it has logged on as that user.
+// Removes one cache of a user. The cache stays when the user is in `krb5.cache.clean.exclusion` or
+// in the infinite-renewal lists, or when `krb5.unique.cache.files` is false and the user still has
+// processes. The cache must belong to the uid `owner`, by default the uid of `userName`. Throws a
+// ZORVException when the lists can't be evaluated, when the cache belongs to another user, or when
+// it can't be removed.
 void clearCCache(krb5_context context, const std::string& userName, const std::string& cacheName,
                  std::optional<uid_t> owner = std::nullopt);
 
-// Looks through the caches of all users of the directory and removes those that the configuration
-// doesn't keep, as `krb5.cache.clean` says. One pass at a time.
+// Makes one pass over the FILE and KCM caches of all directory users, and removes those that are no
+// longer needed. `krb5.cache.clean` chooses which: "vxq" (caches that the agent made), "all" or
+// "off". The caller must not run two passes at once.
 void cleanCCaches(krb5_context context);
 
 }  // namespace zorv

@@ -17,11 +17,11 @@ namespace zorv {
 
 namespace {
 
-// No user needs that many tickets, and the copy takes memory.
+// Limits the memory that a user can make us spend on the copy of a cache.
 constexpr size_t MAXIMUM_SIZE = 16 << 20;
 
-// A new folder that only its maker can enter. What is made there stays what it is, whatever others
-// do with the folder's name.
+// A new temporary directory that only its creator can enter. It is used by descriptor, so renaming
+// it doesn't redirect our writes.
 class PrivateFolder final {
 public:
     explicit PrivateFolder(std::string pattern) : PrivateFolder(mkdtemp(pattern.data())) {
@@ -57,8 +57,8 @@ private:
     throw BaseException("client doesn't own " + what, result::PERMISSION_ERROR);
 }
 
-// The place of a user's cache. Root may change only what the user could: the path may have come
-// from the user, and folders can be links.
+// The directory and name of a user's cache. The constructor checks that root would change only what
+// the user could change too, since the path may come from the user and lead through links.
 class UsersPlace final {
 public:
     UsersPlace(const std::filesystem::path& path, uid_t user) : name(path.filename()) {
@@ -70,7 +70,8 @@ public:
 
         const bool isForCaches = parent == getKrb5CCacheDir();
         if (!isForCaches && !(status.st_mode & S_IWOTH)) refuse(parent);
-        // Nobody shall keep a user from having tickets by taking the name first.
+        // Another user must not be able to keep this user from having tickets by taking the name
+        // first.
         if (isForCaches && isReservedFor(user)) return;
         if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
             mustBeNew = true;
@@ -90,7 +91,8 @@ private:
 };
 
 Descriptor openCCacheFile(const std::string& path, struct stat& status) {
-    // A link leads other users than root only to what they may read anyway.
+    // For other users than root a link is harmless: it leads only to files that they may read
+    // anyway.
     const int relaxed = ALLOW_ANY_OWNER | (geteuid() == 0 ? 0 : ALLOW_SYMBOLIC_LINK);
     int refused;
     Descriptor file(SecureOpen(path.c_str(), O_RDONLY, 0, relaxed, &refused));

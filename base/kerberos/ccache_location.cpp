@@ -58,7 +58,7 @@ std::string configuredKcmSocket() {
 bool IsKrb5CCacheDirValid(const std::string& path) {
     struct stat status {};
     const char* fault = nullptr;
-    // A link is judged itself: whoever owns it decides where it leads.
+    // Links are not followed, since the owner of a link decides where it leads.
     if (lstat(path.c_str(), &status) != 0)
         fault = "does not exist";
     else if (status.st_uid != 0)

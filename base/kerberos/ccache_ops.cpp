@@ -25,7 +25,7 @@ LogCategory logger("base.kerberos.krb5cacheops");
 
 bool contains(const std::string& text, const char* part) { return text.find(part) != text.npos; }
 
-// What follows the kind. Files can be named by their path alone.
+// Returns the cache name without its type. A FILE cache can also be named by its path alone.
 std::string residualOf(const std::string& name) {
     return name.starts_with('/') ? name : name.substr(name.find(':') + 1);
 }
@@ -120,12 +120,13 @@ public:
                       "while generating KCM unique ccache name");
         const std::string made = krb5_cc_get_name(context, cache);
         const std::string name = VS("%u:%s", user, made.substr(made.rfind(':') + 1).c_str());
-        // The daemon made it for us, and the user's own comes with the tickets.
+        // The daemon has made this cache for our own uid. The user's cache is created when tickets
+        // are stored.
         if (made != name) krb5_cc_destroy(context, cache.release());
         return "KCM:" + name;
     }
 
-    // Those are "KCM:1000:abc", and the fixed ones "KCM:1000".
+    // Unique names look like "KCM:1000:abc", and fixed names like "KCM:1000".
     bool isVxqCCache(const std::string& name) const override {
         const std::string residual = residualOf(name);
         const size_t colon = residual.find(':');
@@ -154,7 +155,7 @@ public:
                const krb5_creds& creds) const override {
         const KerberosCCacheHolder cache = resolveCCache(context, name);
         initialise(context, cache, creds);
-        // This also makes sure that it is root's daemon, before it gets the tickets.
+        // This also verifies that the daemon runs as root, before it gets the tickets.
         changeKcmCacheOwner(context, residualOf(name), owner.uid, owner.gid);
         storeFor(owner, context, cache, creds);
     }

@@ -1,7 +1,7 @@
-// Users' credential caches by where they are kept: in files, by the KCM daemon, or in the memory of
-// this process.
+// The operations on users' credential caches that depend on the type of the cache: FILE, KCM or
+// MEMORY.
 //
-// All of this throws members of the ZORVException family when it can't do what it says.
+// All operations report failures by a ZORVException.
 #pragma once
 
 #include <krb5.h>
@@ -17,7 +17,7 @@
 namespace zorv {
 
 struct UserCCache {
-    // As the Kerberos library takes it: "FILE:/tmp/krb5cc_1000".
+    // The full cache name, such as "FILE:/tmp/krb5cc_1000".
     std::string name;
     uid_t owner;
 };
@@ -25,7 +25,7 @@ struct UserCCache {
 struct CCacheOwner {
     uid_t uid;
     gid_t gid;
-    // For messages.
+    // The user's name, which is used in messages only.
     std::string name;
 };
 
@@ -33,27 +33,30 @@ class Krb5CCacheOps {
 public:
     virtual ~Krb5CCacheOps() = default;
 
-    // The name of the one cache that every user has, and one that no other cache has.
+    // Returns the user's fixed cache name, such as "FILE:/tmp/krb5cc_1000".
     virtual std::string genFixedName(uid_t user) const = 0;
+    // Returns a new cache name that no other cache has.
     virtual std::string genUniqueName(krb5_context context, uid_t user) const = 0;
     // Whether `genUniqueName` made the name.
     virtual bool isVxqCCache(const std::string& name) const = 0;
 
-    // The caches of all users; none of those in memory.
+    // Lists the caches of this type of all users. MEMORY caches can't be listed.
     virtual std::vector<UserCCache> list(krb5_context context) const = 0;
-    // Throws BaseException PERMISSION_ERROR when the cache is somebody else's by now.
+    // Opens the cache for reading. Throws BaseException PERMISSION_ERROR when it no longer belongs
+    // to `cache.owner`.
     virtual OpenCCache open(krb5_context context, const UserCCache& cache) const;
-    // Replaces the cache by one of that owner with nothing but `creds` in it.
+    // Replaces the cache `name` by a cache that belongs to `owner` and holds only `creds`.
     virtual void store(krb5_context context, const std::string& name, const CCacheOwner& owner,
                        const krb5_creds& creds) const = 0;
-    // Removes the cache. One that isn't there is no error. The user's name is for the log.
-    // Throws BaseException PERMISSION_ERROR when the cache is somebody else's.
+    // Removes the cache; a missing cache is no error. `userName` is used in the log only. Throws
+    // BaseException PERMISSION_ERROR when the cache doesn't belong to `cache.owner`.
     virtual void cleanup(krb5_context context, const UserCCache& cache,
                          const std::string& userName) const;
 };
 
 const Krb5CCacheOps& getOps(CCacheType type);
-// For the kind that the cache's name says. Throws BadDataException when it is none of the three.
+// Returns the operations for the type in a full cache name; an absolute path means FILE. Throws
+// BadDataException for other types than FILE, KCM and MEMORY.
 const Krb5CCacheOps& getOps(const std::string& name);
 
 }  // namespace zorv

@@ -12,13 +12,13 @@ namespace {
 
 LogCategory logger("base.kerberos.keytab");
 
-// The controller's own, for a password that the domain's policy rejects.
+// The kpasswd result code for a password that the domain's policy rejects.
 constexpr int SOFT_ERROR = 4;
 
 // `send` is a call of the library that takes the password and the places for the three results.
 template <class Send>
 void sendPassword(krb5_context context, std::string_view newPassword, Send send) {
-    // The library would set only what stands before it.
+    // The library would cut the password at the zero byte.
     if (newPassword.find('\0') != newPassword.npos)
         throw BaseException("password change rejected", result::PASSWORD_CHANGE_REJECTED);
     int result = -1;

@@ -1,4 +1,4 @@
-// Changing a password at a controller.
+// Changing and resetting passwords with the Kerberos kpasswd protocol.
 #pragma once
 
 #include <krb5.h>
@@ -7,14 +7,16 @@
 
 namespace zorv {
 
-// Of whom the ticket belongs to; it must be one for "kadmin/changepw" that was just obtained with
-// the old password or key. Throws BaseException PASSWORD_POLICY_NOT_MATCHED when the new password
-// breaks the domain's policy and PASSWORD_CHANGE_REJECTED when the exchange was tampered with, else
-// KerberosException, with the controller's result code when it gave one.
+// Changes the password of the client of `creds`, which must be a fresh ticket for "kadmin/changepw"
+// obtained with the old password or key. Throws BaseException PASSWORD_POLICY_NOT_MATCHED when the
+// new password breaks the domain's policy, and PASSWORD_CHANGE_REJECTED when the password contains
+// a zero byte or the reply fails its integrity check. Other failures throw KerberosException, with
+// the server's result code if it sent one.
 void changeKrb5Password(krb5_context context, const krb5_creds& creds,
                         std::string_view newPassword);
 
-// Resets the password of `user` with the TGT of an administrator. Throws as above.
+// Resets the password of `user` with the administrator's TGT in `adminCache`. Throws like
+// `changeKrb5Password`.
 void setKrb5Password(krb5_context context, krb5_ccache adminCache, krb5_principal user,
                      std::string_view newPassword);
 

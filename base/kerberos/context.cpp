@@ -20,14 +20,14 @@ LogCategory logger("base.kerberos.wrap");
 LogCategory traceLogger("krb5.trace");
 
 void vxq_krb5_trace_cb(krb5_context, const krb5_trace_info* info, void*) {
-    // There is none when the callback is removed.
+    // `info` is null when the callback is removed.
     if (!info || !traceLogger.isLevelEnabled(Logger::DEBUG)) return;
     if (Props().getBool(PN::KRB5_LOGGING_ENABLED, true))
         LOG(traceLogger, DEBUG, "%s", info->message);
 }
 
-// Sees the end of every exchange with a KDC. Gives the library its own code back, which it insists
-// on.
+// The library calls this hook after every exchange with a KDC, and requires it to return `code`
+// unchanged after a failure.
 krb5_error_code noteOutcome(krb5_context context, void* status, krb5_error_code code,
                             const krb5_data*, const krb5_data*, const krb5_data* reply,
                             krb5_data**) {
@@ -108,7 +108,7 @@ KerberosContext KerberosContext::clone() const {
     }
     auto state = std::make_unique<State>(copy);
     state->gicCallback = m_state->gicCallback;
-    // The library's copy forgets it.
+    // `krb5_copy_context` doesn't copy the default realm.
     if (const std::string realm = defaultRealm(m_state->context); !realm.empty())
         krb5_set_default_realm(copy, realm.c_str());
     return KerberosContext(std::move(state));

@@ -1,8 +1,8 @@
-// Where every Kerberos operation starts: the library's context, set up as the agent configuration
-// says. It finds controllers through `locateKdcSlot` and works without a krb5.conf.
+// The Kerberos library's context, set up from the agent configuration. Every Kerberos operation
+// needs one. It finds KDCs through `locateKdcSlot` and works without a krb5.conf.
 //
-// An owner builds one and clones it for each operation. A context, with all that was made in it,
-// belongs to one thread at a time; `clone` alone may be called by several.
+// A long-lived object builds one context and clones it for each operation. Only one thread at a
+// time may use a context and the objects made in it, but several threads may call `clone`.
 #pragma once
 
 #include <krb5.h>
@@ -17,32 +17,34 @@ namespace zorv {
 
 class KerberosContext;
 
-// Gets initial credentials for `client` when a request finds none in its cache. Returns the
-// library's code, or throws.
+// A "get initial credentials" callback: puts a new TGT for `client` into `creds` when a request
+// finds no usable TGT in its cache. Returns 0 or the Kerberos library's error code, or throws.
 using GicCallbackFn = std::function<krb5_error_code(KerberosContext& context, KerberosCreds& creds,
                                                     krb5_principal client)>;
 
 class KerberosContext final {
 public:
-    // A malformed krb5.conf is moved aside to its name with ".bad". Throws KerberosException.
+    // Reads krb5.conf; a malformed file is renamed to "krb5.conf.bad" and ignored. Throws
+    // KerberosException.
     KerberosContext();
     KerberosContext(KerberosContext&&) noexcept;
     KerberosContext& operator=(KerberosContext&&) noexcept;
     ~KerberosContext();
 
-    // An independent context with the same settings. Throws KerberosException.
+    // Returns an independent context with the same settings. Throws KerberosException.
     KerberosContext clone() const;
 
     operator krb5_context() const;
 
-    // Takes over the realm and the enctypes that the agent configuration names now.
+    // Applies the current agent configuration to the context: the enctypes, weak crypto, and the
+    // joined domain as default realm if krb5.conf names none.
     void profileUpdate();
 
-    // What `getServiceTicket` calls. Clones keep it.
+    // Sets the callback with which `getServiceTicket` gets a new TGT. Clones inherit it.
     void setGicCallback(GicCallbackFn callback);
     const GicCallbackFn& gicCallback() const;
 
-    // The Windows status that a controller sent with its last refusal, 0 when there was none.
+    // Returns the NTSTATUS that a KDC sent with an error since `clearLastStatus`, or 0.
     int32_t lastStatus() const;
     void clearLastStatus();
 

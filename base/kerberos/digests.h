@@ -1,4 +1,5 @@
-// Digests and message authentication codes, as bytes. Some serve as keys, so they wipe themselves.
+// Digests and message authentication codes. Results are raw bytes, not hex. Some serve as keys, so
+// all are returned in a `Shredder`, which wipes itself.
 #pragma once
 
 #include <initializer_list>
@@ -9,6 +10,7 @@
 
 namespace zorv {
 
+// Pieces of input that are hashed as if they were concatenated.
 using Parts = std::initializer_list<std::string_view>;
 
 Shredder md4Digest(std::string_view bytes);
@@ -31,10 +33,11 @@ private:
 };
 Shredder hmacMD5OfParts(const HMacMD5& hmac, Parts parts);
 
-// Compares a received signature with the right one, in a time that doesn't tell where they differ.
+// Compares two digests in constant time, for checking a received signature.
 bool isSameDigest(std::string_view a, std::string_view b);
 
-// `salt`, and the digest of the password with it that the salt asks for.
+// Returns `salt` followed by the digest of password and salt: MD5 for a "$1$" salt, SHA-256 for a
+// "$5$" salt, otherwise MD4. Despite the name, the result is not a crypt(3) hash.
 std::string unixCrypt(std::string_view password, std::string_view salt);
 
 }  // namespace zorv

@@ -17,7 +17,7 @@ namespace {
 LogCategory logger("base.kerberos.krb5conf");
 LogCategory keytabLogger("base.kerberos.keytab");
 
-// Only for names: no library makes such keys any more.
+// The Kerberos library no longer knows these names, but configurations still list them.
 constexpr struct {
     const char* name;
     krb5_enctype enctype;
@@ -28,7 +28,7 @@ constexpr struct {
     {"des", 3},
 };
 
-// Whether AES has to be left out for the domain's sake or for that of the joined one.
+// Whether `domain` or the joined domain is too old for AES.
 bool lacksAES(const std::string& domain) {
     if (domainLevelIsPreW2K8Slot()(domain)) return true;
     const std::string local = loadSettingWithDefault("domain", "");

@@ -1,4 +1,4 @@
-// Kerberos encryption types: their names, and which of them are asked for.
+// Kerberos encryption types (enctypes): their names, and the lists that requests ask for.
 #pragma once
 
 #include <krb5.h>
@@ -14,43 +14,47 @@ namespace zorv {
 
 using EnctypeList = std::vector<krb5_enctype>;
 
-// What the configuration's lists of enctypes hold when they aren't set. Single DES is in them for
-// other programs that read krb5.conf.
+// The default of `quorad.krb5.tkt.encryption.types` and `quorad.krb5.permitted.encryption.types`.
+// Single DES is listed only for other programs that read krb5.conf.
 inline constexpr char DEFAULT_ENCTYPES[] =
     "aes256-cts aes128-cts arcfour-hmac-md5 des-cbc-md5 des-cbc-crc";
 
-// Knows single DES too, which the Kerberos library has given up.
+// Returns the enctype of a name or alias, or nothing for an unknown name. Unlike the Kerberos
+// library, it still knows the names of single DES.
 std::optional<krb5_enctype> enctypeFromName(const std::string& name);
-// The same, and warns of a name that makes no sense.
+// Like `enctypeFromName`, and logs a warning for an unknown name.
 std::optional<krb5_enctype> EncStrToEncType(const std::string& name);
-// The long name, "aes256-cts-hmac-sha1-96"; empty for an unknown type.
+// Returns the full name, such as "aes256-cts-hmac-sha1-96", or an empty string for an unknown type.
 std::string enctypeName(krb5_enctype enctype);
 bool isSingleDes(krb5_enctype enctype);
-// With SHA-1, which is what the directory knows.
+// Whether the enctype is one of the two AES types with SHA-1, which Active Directory uses.
 bool isAES(krb5_enctype enctype);
 
-// False for single DES and for what is forbidden; the log then says that it is left out.
+// Whether keys of the enctype can be used. Single DES and enctypes that FIPS mode forbids can't;
+// the log then says that the enctype is ignored.
 bool isUsableEnctype(krb5_enctype enctype);
 // Throws FipsNonCompliantException when FIPS mode forbids the enctype.
 void requireAllowedEnctype(krb5_enctype enctype);
 
-// Unless it is in the list.
+// Appends `enctype` unless the list already contains it.
 void addUniqueEnctype(EnctypeList& enctypes, krb5_enctype enctype);
 
-// What the configuration names, in its order, without what is misspelt, forbidden or single DES.
+// Returns the usable enctypes of `quorad.krb5.tkt.encryption.types`, in the configured order.
 EnctypeList readKrb5EncListFromConf();
 
-// The same for requests to a domain (the joined one when the name is empty), without AES where that
-// domain or the joined one is too old for it. Throws ConfFileException when nothing is left.
+// Returns the configured enctypes for requests to `domain`; an empty name means the joined domain.
+// AES is left out when the functional level of that domain or of the joined domain is below Windows
+// Server 2008. Throws ConfFileException when no enctype is left.
 EnctypeList getKrb5EncList(const std::string& domain);
 
-// Whether only AES is configured.
+// Whether all usable enctypes of the configuration are AES types.
 bool machineSupportAESOnly();
-// Whether the directory is told this host's operating system with the prefix of Windows 7.
+// Whether the OS version in the computer object gets the Windows 7 prefix; see
+// `quorad.os.version.use.win7prefix`.
 bool useWin7OSVersionPrefix();
 
-// The key that a password gives. Throws KerberosException, and FipsNonCompliantException for an
-// enctype that is forbidden.
+// Derives the key of an enctype from password and salt. Throws KerberosException, or
+// FipsNonCompliantException when FIPS mode forbids the enctype.
 KerberosKeyblock deriveKey(krb5_context context, krb5_enctype enctype, std::string_view password,
                            std::string_view salt);
 

@@ -1,4 +1,4 @@
-// What Windows adds to the errors of its controllers.
+// The NTSTATUS that Active Directory adds to a Kerberos error reply.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,8 @@
 
 namespace zorv {
 
-// The status in the extra data of a Kerberos error; nothing when it is of another kind.
+// Returns the NTSTATUS in the e-data field of a KRB-ERROR, or nothing when the field holds other
+// data.
 std::optional<int32_t> extendedErrorStatus(std::string_view data);
 
 }  // namespace zorv

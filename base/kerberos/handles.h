@@ -1,5 +1,6 @@
-// Owners of what the Kerberos library hands out. Each must go before the context that it was made
-// in. They convert to the library's own types:
+// RAII owners for the objects of the Kerberos library, and small helpers for its types. An owner
+// must be destroyed before the context that it was made in. Owners convert to the library's own
+// types:
 //
 //   KerberosCCacheHolder cache(context);
 //   checkKerberos(krb5_cc_resolve(context, name, cache.out()), "resolve cache");
@@ -22,14 +23,15 @@ namespace zorv {
 
 // Returns the Kerberos library's text for an error code.
 std::string kerberosErrorText(krb5_error_code code);
-// `text`, ": " and the library's text for `code`.
+// Returns `text`, ": " and the library's text for `code`.
 std::string KerbMessage(krb5_error_code code, std::string_view text);
 
-// Throws KerberosException, with `step`, ":" and the library's text, unless `code` is 0.
+// Throws KerberosException unless `code` is 0. The message is `step`, ":" and the library's text
+// for the code.
 void checkKerberos(krb5_error_code code, std::string_view step,
                    const std::source_location& where = std::source_location::current());
 
-// An object that the library made.
+// Owns a pointer to an object that the library has allocated.
 template <class Pointer, auto free>
 class KerberosHandle final {
 public:
@@ -46,7 +48,8 @@ public:
     operator Pointer() const { return m_object; }
     Pointer operator->() const { return m_object; }
 
-    // Where a library function puts what it makes.
+    // Frees the current object and returns the address to pass as a library function's output
+    // parameter.
     Pointer* out() {
         reset();
         return &m_object;
@@ -62,13 +65,13 @@ private:
 };
 
 using KerberosPrincipal = KerberosHandle<krb5_principal, krb5_free_principal>;
-// Closes the cache. `krb5_cc_destroy(context, cache.release())` removes it.
+// Only closes the cache. To remove a cache, call `krb5_cc_destroy(context, cache.release())`.
 using KerberosCCacheHolder = KerberosHandle<krb5_ccache, krb5_cc_close>;
 using KerberosKeytabHolder = KerberosHandle<krb5_keytab, krb5_kt_close>;
 using KerberosTicket = KerberosHandle<krb5_ticket*, krb5_free_ticket>;
 using KerberosAuthContext = KerberosHandle<krb5_auth_context, krb5_auth_con_free>;
 
-// A structure of the caller's that the library fills.
+// Owns the contents of a structure that the caller provides and the library fills.
 template <class Struct, auto freeContents>
 class KerberosContents final {
 public:
@@ -110,12 +113,13 @@ using KerberosCreds = KerberosContents<krb5_creds, krb5_free_cred_contents>;
 using KerberosKeyblock = KerberosContents<krb5_keyblock, krb5_free_keyblock_contents>;
 using KerberosData = KerberosContents<krb5_data, wipeData>;
 
-// These throw KerberosException.
-// A name without a realm is one of `defaultRealm`, or else of the context's.
+// Parses a principal. A name without a realm gets `defaultRealm`, or else the context's default
+// realm. This and the next four functions throw KerberosException.
 KerberosPrincipal parsePrincipal(krb5_context context, const std::string& name,
                                  const std::string& defaultRealm = {});
 KerberosPrincipal copyPrincipal(krb5_context context, krb5_const_principal principal);
-// A controller finds its realm in any case, but answers and salts keys with the upper-case one.
+// Returns a copy with the realm in upper case. A KDC accepts its realm in any case, but uses upper
+// case in replies and salts.
 KerberosPrincipal withUpperCaseRealm(krb5_context context, krb5_const_principal principal);
 std::string unparsePrincipal(krb5_context context, krb5_const_principal principal);
 KerberosCreds copyKrb5Creds(krb5_context context, const krb5_creds& creds);
@@ -128,10 +132,11 @@ inline bool isSamePrincipal(krb5_context context, krb5_const_principal a, krb5_c
 // Converts a time of the library, which counts its 32 bits without sign and so lasts until 2106.
 inline time_t toUnixTime(krb5_timestamp time) { return static_cast<uint32_t>(time); }
 
-// For credentials that the library allocated.
+// Takes ownership of a `krb5_creds` structure that the library has allocated.
 KerberosCreds takeCreds(krb5_context context, krb5_creds* creds);
 
-// Text as the library takes it; it only reads the bytes, which must outlive the result.
+// These two wrap bytes for input to the library. Nothing is copied, so the bytes must outlive the
+// result.
 inline krb5_data dataOf(std::string_view bytes) {
     return {KV5M_DATA, static_cast<unsigned>(bytes.size()), const_cast<char*>(bytes.data())};
 }

@@ -6,7 +6,8 @@
 
 namespace zorv {
 
-// Whether the configuration names the user, by a Unix name, or a group of the user. Throws
+// Whether `krb5.cache.infinite.renewal.batch.users` lists the user with the Unix name `userName`,
+// or `krb5.cache.infinite.renewal.batch.groups` lists one of the user's groups. Throws
 // BaseException NETWORK_ERROR when the directory could not be asked.
 bool IsInInfiniteRenewalList(const std::string& userName);
 

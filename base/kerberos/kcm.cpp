@@ -17,7 +17,7 @@ namespace {
 
 enum class Operation : uint16_t { chown = 13, listIds = 18, nameOfId = 19, getOwner = 30 };
 constexpr size_t ID_SIZE = 16;
-// More than the list of any host.
+// Larger than the cache list of any real host.
 constexpr uint32_t MAXIMUM_REPLY = 64 << 20;
 
 struct Daemon {
@@ -44,7 +44,7 @@ Descriptor connectTo(const Daemon& daemon, Deadline deadline) {
     gid_t group;
     if (socket < 0 || get_peer_credential(socket, &user, &group) != 0)
         throwSystemError("Cannot connect to the KCM daemon at " + daemon.socket);
-    // It is about to get users' tickets.
+    // The daemon is about to get users' tickets, so it must run as root.
     if (user != 0) throwSystemError("The KCM daemon at " + daemon.socket + " isn't root's", EPERM);
     return socket;
 }
@@ -68,8 +68,8 @@ NetBuf receive(int socket, size_t size, Deadline deadline) {
     return NetBuf(bytes, std::endian::big);
 }
 
-// Each request has a connection of its own. Returns the daemon's code, and the cursor of `reply`
-// stands behind it.
+// Sends one request on a connection of its own. Returns the daemon's status code, and leaves the
+// cursor of `reply` behind that code.
 krb5_error_code ask(krb5_context context, Operation operation, std::string_view arguments,
                     NetBuf& reply) {
     const Daemon daemon = configuredDaemon(context);
@@ -117,7 +117,7 @@ std::vector<std::string> listKcmCaches(krb5_context context) {
     while (ids.cursor() < ids.length()) {
         NetBuf name;
         const krb5_error_code code = ask(context, Operation::nameOfId, ids.getBytes(ID_SIZE), name);
-        // It has gone since.
+        // The cache was destroyed after it was listed.
         if (code == KRB5_CC_END) continue;
         checkKerberos(code, "listing KCM ccaches");
         names.push_back(name.getString());

@@ -1,8 +1,10 @@
-// The KCM daemon keeps credential caches for all users. The Kerberos library reads and writes them
-// ("KCM:1000"); this asks for what it doesn't know: whose they are.
+// Requests to the KCM daemon, which keeps the credential caches of all users. The Kerberos library
+// reads and writes such caches ("KCM:1000"); these functions add what it lacks: listing all caches,
+// and their owners.
 //
-// Names are without the prefix. All of this throws KerberosException with the daemon's code for a
-// refusal, and SystemException or NetBufException when there is no sensible answer.
+// Cache names are given without "KCM:". All functions throw KerberosException with the daemon's
+// code when it refuses a request, and SystemException or NetBufException when its answer is missing
+// or malformed.
 #pragma once
 
 #include <krb5.h>
@@ -13,7 +15,7 @@
 
 namespace zorv {
 
-// All caches that there are; none without a daemon.
+// Returns the names of all caches; the list is empty when no daemon is running.
 std::vector<std::string> listKcmCaches(krb5_context context);
 uid_t kcmCacheOwner(krb5_context context, const std::string& name);
 void changeKcmCacheOwner(krb5_context context, const std::string& name, uid_t user, gid_t group);

@@ -12,7 +12,7 @@ namespace {
 
 LogCategory logger("com.velmora.util.kcrypt");
 
-// The library's ciphers don't look at it.
+// The library's cipher functions don't use their context.
 constexpr krb5_context NO_CONTEXT = nullptr;
 
 constexpr size_t LENGTH_SIZE = 4;

@@ -11,19 +11,22 @@
 
 namespace zorv {
 
-// One key and what it is used for. Threads may share it.
+// A key and its key usage number. Several threads may use one object.
 class KCrypt final {
 public:
-    // What is encrypted.
+    // How the plaintext is laid out before encryption.
     enum class Form {
+        // As it is.
         exact,
-        // With zeros up to a multiple of 8 bytes, which stay when it is decrypted.
+        // Padded with zeros to a multiple of 8 bytes. Decryption returns the padding too.
         padded,
-        // The same behind its length, so that they don't.
+        // Preceded by its length (4 bytes, little-endian) and then padded. Decryption returns
+        // exactly the original bytes.
         sized,
     };
 
-    // An empty key makes a random one. Also throws FipsNonCompliantException.
+    // An empty `key` generates a random key. Throws FipsNonCompliantException when FIPS mode
+    // forbids the enctype.
     KCrypt(krb5_enctype enctype, std::string_view key, krb5_keyusage usage);
     KCrypt(const std::string& enctype, std::string_view key, krb5_keyusage usage);
 
@@ -31,7 +34,7 @@ public:
     std::string encrypt(std::string_view clear, Form form, krb5_data* state = nullptr) const;
     Shredder decrypt(std::string_view sealed, Form form, krb5_data* state = nullptr) const;
 
-    // The same in place, in the form `sized`.
+    // Replace `text` by its encryption or decryption, in the form `sized`.
     void encryptString(SecureString& text) const;
     void decryptString(SecureString& text) const;
 

@@ -18,7 +18,7 @@ namespace {
 
 LogCategory logger("dns.findkdc");
 
-// The library waits up to 18 seconds for each, and somebody is waiting to log on.
+// The library waits up to 18 seconds for each controller, while a user is waiting to log on.
 constexpr int MOST_CONTROLLERS = 3;
 
 // The names of the controllers that this thread's request was sent to last.
@@ -114,7 +114,8 @@ krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request)
         const size_t failedBefore = failed.names.size();
         addressed.clear();
         const krb5_error_code code = request();
-        // That there is no further controller says less than that the first one was silent.
+        // When no further controller is found, the more useful error is that the first did not
+        // answer.
         if (code == KRB5_REALM_CANT_RESOLVE && attempt > 1) return KRB5_KDC_UNREACH;
         if (code != KRB5_KDC_UNREACH && code != KRB5KDC_ERR_SVC_UNAVAILABLE) return code;
         reportUnreachableKdcs();

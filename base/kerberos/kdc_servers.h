@@ -1,4 +1,4 @@
-// The controllers of a realm, as krb5.conf would list them.
+// Finding the KDCs of a realm for the Kerberos library, and failing over between them.
 #pragma once
 
 #include <krb5.h>
@@ -13,21 +13,22 @@
 
 namespace zorv {
 
-// Asks `locateKdcSlot` and looks up the names that it gives: "10.1.2.3:88" each. Nothing when it
-// leaves the realm to the Kerberos library. Throws KerberosException KRB5_REALM_CANT_RESOLVE when
-// there is no controller.
+// Asks `locateKdcSlot` for the servers of a realm and resolves them to entries like "10.1.2.3:88".
+// Returns nothing when the slot leaves the search to the Kerberos library. Throws KerberosException
+// KRB5_REALM_CANT_RESOLVE when no server is found.
 std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
                                                        KdcService service);
 
-// Makes a call of the Kerberos library that goes to a KDC or a password server, and returns its
-// code. A controller that doesn't answer is reported, and the call is repeated with the next one.
+// Runs `request`, a library call that contacts a KDC or a kpasswd server, and returns its code. A
+// controller that doesn't answer is reported to `kdcUnreachableSlot`, and the call is repeated with
+// the next controller, three in all.
 krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request);
 
-// Reports the controllers that `findKdcServers` gave this thread last: they did not answer.
+// Reports as unreachable the controllers that `findKdcServers` last returned to this thread.
 void reportUnreachableKdcs() noexcept;
 
-// The host's IPv4 addresses in network order; none when it is unknown. IPv6 isn't spoken with
-// controllers.
+// Returns the IPv4 addresses of `host` in network byte order; the list is empty when the lookup
+// fails. Controllers are contacted over IPv4 only.
 std::vector<in_addr_t> ResolveName(const std::string& host);
 
 }  // namespace zorv

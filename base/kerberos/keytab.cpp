@@ -24,7 +24,7 @@ namespace {
 
 LogCategory logger("base.kerberos.keytab");
 
-// How the file format begins. The library doesn't take an empty file.
+// The header of the keytab format. The library refuses a file without it.
 constexpr std::string_view EMPTY_KEYTAB = "\x05\x02";
 
 std::string pathOf(const std::string& path) { return path.empty() ? hostKeytabPath() : path; }
@@ -40,7 +40,7 @@ bool isOlder(const KerberosKeytabEntry& a, const KerberosKeytabEntry& b) {
     return timeA == timeB ? a->vno < b->vno : timeA < timeB;
 }
 
-// Null when there are none.
+// Returns the most recently written entry, or null for an empty list.
 const krb5_keytab_entry* lastWritten(const std::vector<KerberosKeytabEntry>& entries) {
     const auto last = std::max_element(entries.begin(), entries.end(), isOlder);
     return last == entries.end() ? nullptr : last->get();
@@ -55,7 +55,7 @@ std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::stri
     return entries;
 }
 
-// All of them when the name is empty.
+// Returns all entries when `principal` is empty.
 std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const std::string& path,
                                            const std::string& principal) {
     if (principal.empty()) return readKeytab(context, openKeytab(context, path));
@@ -98,7 +98,7 @@ std::vector<KerberosKeytabEntry> readKeytab(krb5_context context, krb5_keytab ke
 
 KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
     : m_context(context),
-      // A link stays, and leads to the changed file.
+      // When the keytab is a symbolic link, its target is replaced and the link stays.
       m_path(GetSymLinkPath(pathOf(path)).value_or(pathOf(path))),
       m_copy(makeMemoryFile("keytab")),
       m_keytab(context) {
@@ -107,7 +107,7 @@ KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
     struct stat status {};
     if (!m_isNew) {
         if (file < 0 || fstat(file, &status) != 0) throwSystemError("Cannot open ktab " + m_path);
-        // Those of the very file that is copied: nobody can get at its keys by swapping a link.
+        // Mode and owner come from the open file, so that swapping a link can't expose its keys.
         m_attributes = {
             .mode = status.st_mode & 07777u, .owner = status.st_uid, .group = status.st_gid};
         if (const int error = copyContent(file, m_copy))

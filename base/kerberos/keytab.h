@@ -1,7 +1,7 @@
-// Keytabs: files with the keys of principals. Only the Kerberos library reads and writes their
-// content.
+// Reading and changing keytabs, the files that hold the keys of principals. The Kerberos library
+// handles the file format.
 //
-// Functions that take a keytab's path mean the host's own keytab by an empty one.
+// In all functions, an empty `path` means the host's keytab. A kvno is a key version number.
 #pragma once
 
 #include <krb5.h>
@@ -24,33 +24,33 @@ using KeytabKeys = std::map<krb5_enctype, Shredder>;
 
 // Returns the path of the host's keytab: `quorad.krb5.keytab`, by default "/etc/krb5.keytab".
 std::string hostKeytabPath();
-// The name under which the library opens the file for reading and writing.
+// Returns the name ("WRFILE:PATH") under which the library opens the file for reading and writing.
 std::string GetKeytabPath(const std::string& path = {});
-// Throws IOException when there can't be such a keytab.
+// Returns a handle for the keytab without reading it. Throws IOException when the name is invalid.
 KerberosKeytabHolder openKeytab(krb5_context context, const std::string& path = {});
 
-// All entries, in the file's order. Throws KerberosException, also when there is no such file.
+// Returns all entries in the order of the file. Throws KerberosException, also when the file is
+// missing.
 std::vector<KerberosKeytabEntry> readKeytab(krb5_context context, krb5_keytab keytab);
 
-// A keytab file that is being changed. Others see nothing of that before `commit`, and nothing at
-// all when it isn't called. Two that change one file at the same time must be kept apart by their
-// callers: the last commit wins.
+// A change to a keytab file. The change is made in a private copy, and reaches the file only when
+// `commit` is called. Callers must not change one file concurrently, since the last commit wins.
 class KerberosKeytab final {
 public:
     // The file need not exist. Throws SystemException, or IOException, when it can't be read.
     explicit KerberosKeytab(krb5_context context, const std::string& path = {});
 
-    // With the changes.
+    // The working copy, which includes the uncommitted changes.
     operator krb5_keytab() const { return m_keytab; }
 
-    // These throw KerberosException.
+    // Adds an entry with the current time as its timestamp. Throws KerberosException.
     void add(krb5_const_principal principal, krb5_kvno kvno, krb5_enctype enctype,
              std::string_view key);
-    // One that isn't there is no error.
+    // Removes an entry; a missing entry is no error. Throws KerberosException.
     void remove(const krb5_keytab_entry& entry);
 
-    // Puts the changed keytab in the file's place in one step, with the same owner and mode. Throws
-    // SystemException, and then the file is as it was. More changes may follow.
+    // Replaces the file atomically by the working copy, keeping owner and mode. More changes may
+    // follow. Throws SystemException, and the file is then unchanged.
     void commit();
 
 private:
@@ -59,40 +59,46 @@ private:
     FileReplacement::Attributes m_attributes;
     bool m_isNew = false;
     bool m_isChanged = false;
-    // In memory, where the library's many small writes cost nothing and leave no keys behind.
+    // The working copy is a file in memory, where the library's many small writes are cheap and
+    // leave no keys on disk.
     Descriptor m_copy;
     KerberosKeytabHolder m_keytab;
 };
 
-// The key version that was written last, of any principal when the name is empty; 0 when there is
-// none or no file. It need not be the highest, since a computer that joins again starts anew. These
-// throw KerberosException.
+// Returns the kvno of the most recently written entry of `principal`, or of any principal when that
+// is empty. This need not be the highest kvno, since the count restarts when a computer joins
+// again. Returns 0 when there is no entry or no file. This and the next three functions throw
+// KerberosException.
 krb5_kvno lastKvnoKrb5Keytab(krb5_context context, const std::string& path,
                              const std::string& principal = {});
-// One key for each enctype, of any principal when the name is empty.
+// Returns one key of version `kvno` for each enctype. An empty `principal` means any principal.
 KeytabKeys getKeytabKeys(krb5_context context, const std::string& path, krb5_kvno kvno,
                          const std::string& principal = {});
+// Returns the keys of the most recently written version, of any principal.
 KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path);
+// Returns the enctypes for which the keytab has a key of `principal` with version `kvno`.
 EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
                                 const std::string& principal);
 
-// The principal as the host's keytab spells it in the entry that was written last. Controllers know
-// an account in any case, but the library finds keys only by the exact name. A principal without
-// entries stays as it is.
+// Returns `principal` in the letter case of its newest entry in the host's keytab, or unchanged
+// when it has no entry. Controllers accept an account name in any case, but the library finds keys
+// only by the exact name.
 KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal);
 
-// The principal of this computer: its account in the joined domain. These throw IOException when
-// the host hasn't joined one.
+// Return the principal of this computer's account, such as "host1$@CORP.TEST". Both throw
+// IOException when the host has not joined a domain.
 std::string getComputerPrincipal();
 KerberosPrincipal snameToPrincipal(krb5_context context);
 
-// What the computer needs for its secure channel to a controller.
+// The name and key with which the computer sets up a NETLOGON secure channel.
 struct HostKey {
     std::string accountName;
     // The RC4 key, which is the NT hash of the computer's password.
     Shredder key;
 };
-// `samName` gives the name as that of an account, "host1$". Also throws KerberosException.
+// Reads the computer's newest RC4 key from the host's keytab. With `samName` the account name is
+// "host1$", otherwise "host1". Throws IOException when the host has not joined, and
+// KerberosException when the key is missing.
 HostKey getHostKeytabEntry(bool samName);
 
 }  // namespace zorv

@@ -14,7 +14,7 @@ namespace {
 
 LogCategory logger("base.kerberos.keytab");
 
-// In lower case and without the realm.
+// Returns the name in lower case and without the realm.
 std::string plainName(const std::string& principal) {
     const auto parts = splitEscaped(principal, "@", true);
     return parts.empty() ? "" : lower(parts.front());

@@ -1,7 +1,7 @@
-// Taking keys out of keytabs: those of some names, or their old versions.
+// Removing entries from keytabs: all entries of some names, or only their old key versions.
 //
-// A list of names holds services ("host/web.corp.test"), accounts ("host1$") and classes of
-// services ("host" for all of "host/..."). Case and realm don't matter.
+// An `SpnList` may hold service principal names ("host/web.corp.test"), account names ("host1$")
+// and service classes ("host", which matches all of "host/..."). Letter case and realm are ignored.
 #pragma once
 
 #include <krb5.h>
@@ -16,24 +16,26 @@ namespace zorv {
 
 using SpnList = std::vector<std::string>;
 
-// The entries for those names. Throws KerberosException.
+// Returns the entries that match `spns`. Throws KerberosException.
 std::vector<KerberosKeytabEntry> entriesOfSpns(krb5_context context, const KerberosKeytab& keytab,
                                                const SpnList& spns);
 
-// These change the keytab, which the caller commits. They throw KerberosException.
+// Removes `entries`. This and the next two functions leave the commit to the caller, and throw
+// KerberosException.
 void DeleteKeytabEntries(krb5_context context, KerberosKeytab& keytab,
                          const std::vector<KerberosKeytabEntry>& entries);
-// Leaves the `numKeep` key versions that were written last. `newest` counts as such even if the
-// clock was wrong when another one was written.
+// Removes the entries of `spns` except for the `numKeep` key versions that were written last. The
+// version `newest` counts as the last one whatever the timestamps say, since the clock may have
+// been wrong.
 void cleanKrb5Keytab(krb5_context context, KerberosKeytab& keytab, const SpnList& spns,
                      unsigned numKeep, std::optional<krb5_kvno> newest = std::nullopt);
-// The same among these entries of the keytab.
+// Like `cleanKrb5Keytab`, for the given `entries` of the keytab.
 void keepLastVersions(krb5_context context, KerberosKeytab& keytab,
                       std::vector<KerberosKeytabEntry> entries, unsigned numKeep,
                       std::optional<krb5_kvno> newest);
 
-// Takes all entries for the names out of a keytab file. Returns their number. Also throws
-// SystemException when the file can't be read or written.
+// Removes all entries of `spns` from a keytab file, commits, and returns their number. Throws
+// KerberosException, or SystemException when the file can't be read or written.
 size_t krb5KeytabRemoveSpns(krb5_context context, const SpnList& spns,
                             const std::string& path = {});
 

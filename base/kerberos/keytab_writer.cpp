@@ -27,7 +27,7 @@ struct Service {
 using Services = std::vector<Service>;
 
 ValueListPtr configuredEnctypes(const std::string& keyBase, const std::string& spn) {
-    // For the service on this host, then for all services of its class.
+    // The key for the full SPN takes precedence over the key for its service class.
     for (const char* end : {"@", "/"}) {
         const auto names = Props().getValueList(
             Properties::makeKey(keyBase, PN::KRB5_TKT_ENCRYPTION_TYPES, substringBefore(spn, end)));
@@ -81,7 +81,7 @@ Services servicesOf(krb5_context context, const KeytabAccount& account) {
     return services;
 }
 
-// In FIPS mode only the secure channel to a controller may still use it.
+// In FIPS mode the RC4 key is still written for the computer, since NETLOGON needs it.
 bool isThisComputersRC4KeyWanted(const KeytabAccount& account) {
     const auto names = Props().getValueList(PN::QUORAD_KRB5_TKT_ENCRYPTION_TYPES, DEFAULT_ENCTYPES);
     return equalNoCase(account.computerName, machineAccountName()) &&
@@ -100,7 +100,8 @@ std::string saltOf(krb5_context context, krb5_principal principal) {
     const std::string name(principal->length ? textOf(principal->data[0]) : "");
     std::string salt;
     if (name.ends_with('$')) {
-        // The rule must do when no controller answers: the old password is gone already.
+        // The default salt has to do when no KDC answers, since the password has already been
+        // changed.
         salt = computerSalt(realm, substringBefore(name, "$"));
     } else {
         // An account without AES keys needs no salt.
@@ -125,8 +126,8 @@ std::vector<KerberosKeytabEntry> entriesOf(krb5_context context, const KerberosK
     return entries;
 }
 
-// Versions count anew after a new join. The library takes the highest one, so those of the account
-// before must go; with version one even that version is the old account's.
+// Key versions restart after a new join. The library logs on with the highest version, so the
+// former account's higher versions must go. When the new version is 1, all old entries go.
 void removeKeysOfEarlierJoin(krb5_context context, KerberosKeytab& keytab, const Services& services,
                              krb5_kvno kvno) {
     auto entries = entriesOf(context, keytab, services);
@@ -140,8 +141,8 @@ void removeKeysOfEarlierJoin(krb5_context context, KerberosKeytab& keytab, const
 // Tells the entries of one key version apart.
 using EntryName = std::pair<std::string, krb5_enctype>;
 
-// Removes what has another key under the same version, of which the library would go on taking the
-// older one. Returns what stays.
+// Removes entries that have the same version but another key, since the library would go on using
+// the older key. Returns the entries of that version that are already correct.
 std::set<EntryName> removeOtherKeys(krb5_context context, KerberosKeytab& keytab,
                                     const Services& services, krb5_kvno kvno,
                                     const KeytabKeys& keys) {

@@ -13,31 +13,35 @@
 namespace zorv {
 
 struct KeytabAccount {
-    // Tells the salt of the keys, and the realm of names without one.
+    // The account's principal. It determines the salt, and the realm of names that have none.
     krb5_principal principal;
-    // The services that run under the account. A name that makes no sense is left out.
+    // The account's service principal names. A malformed name is skipped with a warning.
     SpnList spns{};
-    // The account's own name, "host1$". It gets every enctype that a service has.
+    // The account's own name, such as "host1$". It gets keys of every enctype that one of the SPNs
+    // has.
     std::string computerName{};
     krb5_kvno kvno;
-    // Those of all names; when empty, the configuration has them for each.
+    // The enctypes for all names. When empty, each name gets the enctypes that are configured for
+    // it.
     EnctypeList enctypes{};
-    // Empty is the host's keytab.
+    // The keytab to write; empty means the host's keytab.
     std::string keytabFile{};
-    // How the configuration keys begin that name the enctypes; "quorad" when empty.
+    // The BASE in the configuration keys "BASE.krb5.tkt.encryption.types.SPN"; empty means
+    // "quorad".
     std::string keyBase{};
-    // How many key versions stay, the new one included; 0 as configured.
+    // How many key versions to keep, including the new one; 0 means `quorad.krb5.keytab.entries`.
     unsigned numKeep = 0;
 };
 
-// Removes the higher key versions of the same names, which an earlier join has left.
-// Returns the number of new entries. Throws KerberosException, and SystemException when the file
-// can't be read or written; it is then as it was.
+// Derives the account's keys from `password` and writes them to the keytab. Key versions beyond
+// `numKeep` are removed, and so are versions above `kvno`, which an earlier join has left. Returns
+// the number of new entries. Throws KerberosException, or SystemException when the file can't be
+// read or written; the file is then unchanged.
 size_t writeKrb5Keytab(krb5_context context, std::string_view password,
                        const KeytabAccount& account);
 
-// The same with the keys of that version that the keytab has for the principal already, for new
-// services.
+// Adds entries for new SPNs without the password, by copying the keys of version `kvno` that the
+// keytab already has for the account. Returns and throws like `writeKrb5Keytab`.
 size_t krb5KeytabAddSpns(krb5_context context, const KeytabAccount& account);
 
 }  // namespace zorv

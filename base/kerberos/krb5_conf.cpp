@@ -26,7 +26,7 @@ namespace {
 
 LogCategory logger("base.kerberos.krb5conf");
 
-// What is said of a mapping file that can't be trusted, before and after its name.
+// The warnings for an untrusted mapping file, as the texts before and after the file's name.
 constexpr struct {
     int reason;
     const char *before, *after;
@@ -107,7 +107,7 @@ void addSuffixes(Krb5ConfEditor& editor, const NamesByRealm& suffixesByRealm) {
         for (const std::string& suffix : suffixes) editor.setDomainRealm(suffix, realm);
 }
 
-// What the configured custom file makes of our text.
+// Returns `text` merged with the custom krb5.conf, if one is configured and usable.
 std::string withCustomConf(const std::string& text) {
     const std::string file = Props().getProperty(PN::QUORAD_KRB5_CONF_FILE_CUSTOM);
     if (file.empty()) return text;
@@ -134,7 +134,7 @@ void keepOldVersion(const std::string& path, const std::string& old) {
     std::error_code none;
     // The first version is put back when the host leaves its domain.
     if (!std::filesystem::exists(path + ".pre_vxq", none)) keepAs(path + ".pre_vxq");
-    // The older one of the last two versions makes room; a missing one counts as older.
+    // The older of the two backups is overwritten; a missing backup counts as the older.
     const bool isFirstNewer = std::filesystem::last_write_time(path + ".1", none) >
                               std::filesystem::last_write_time(path + ".2", none);
     keepAs(path + (isFirstNewer ? ".2" : ".1"));

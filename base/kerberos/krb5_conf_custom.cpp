@@ -31,7 +31,7 @@ ConfEntry indented(ConfEntry entry) {
     return entry;
 }
 
-// Adds what isn't there. `where` is for the log.
+// Adds the custom relations and blocks that `entries` lacks. `where` names the section for the log.
 void merge(ConfEntries& entries, const ConfEntries& custom, const std::string& where) {
     ConfEntries added;
     for (const ConfEntry& wanted : custom) {

@@ -1,4 +1,5 @@
-// An administrator's own krb5.conf, merged into the one that we write.
+// Merging the administrator's custom krb5.conf (`quorad.krb5.conf.file.custom`) into the generated
+// file.
 #pragma once
 
 #include <string>
@@ -7,8 +8,9 @@
 
 namespace zorv {
 
-// Returns `text` with what the lines of the custom file add to it. What both have stays as it is in
-// `text`, except for sections that aren't ours: those are the custom file's.
+// Returns `text` merged with the lines of the custom file. In [libdefaults], [domain_realm] and
+// [realms] the custom file only adds relations, and `text` wins a conflict. Other known sections of
+// the custom file replace those of `text`.
 std::string updateKrb5ConfCustom(std::string_view text, const std::vector<std::string>& custom);
 
 }  // namespace zorv

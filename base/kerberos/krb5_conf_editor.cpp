@@ -28,9 +28,9 @@ bool isDnsName(std::string_view name) {
 // A relation of [libdefaults].
 struct Default {
     std::string name;
-    // Nothing takes the relation out of the file.
+    // Without a value, the relation is removed from the file.
     std::optional<std::string> value;
-    // Adds to the file's list what is missing there.
+    // Whether the value is a list whose items are added to the file's list instead of replacing it.
     bool isMerged = false;
 };
 
@@ -77,7 +77,7 @@ std::vector<Default> libDefaults(const std::string& realm) {
         {"allow_weak_crypto", allowWeakCrypto()},
         {"k5login_directory", unlessEmpty(Props().getProperty(PN::KRB5_CONF_K5LOGIN_DIRECTORY))},
         {"kcm_socket", unlessEmpty(socket.empty() ? "" : '"' + socket + '"')},
-        // Older than udp_preference_limit, and at odds with it.
+        // Deprecated, and in conflict with udp_preference_limit.
         {"use_tcp_only", std::nullopt},
     };
     const auto addresses = Props().getValueList(PN::QUORAD_KRB5_EXTRA_ADDRESSES);
@@ -165,7 +165,7 @@ void Krb5ConfEditor::updateLibDefaultsSection(ConfEntries& entries) const {
 }
 
 void Krb5ConfEditor::updateDomainRealmSection(ConfEntries& entries) const {
-    // Strict means that the joined domain has no names but those that we know.
+    // In strict mode, names that we don't know may not be mapped to the joined realm.
     if (Props().getBool(PN::QUORAD_KRB5_CONF_DOMAIN_REALM_STRICT, false))
         std::erase_if(entries, [&](const ConfEntry& entry) {
             return !entry.name.empty() && !m_domainRealm.contains(entry.name) &&

@@ -1,5 +1,5 @@
-// What this host keeps up to date in krb5.conf: its realm, the controllers of each realm it knows,
-// and the library's defaults. All other lines stay as they are.
+// Edits the parts of krb5.conf that the agent maintains: the default realm, the KDCs of each known
+// realm, the mapping of names to realms, and the library's defaults. All other lines are kept.
 #pragma once
 
 #include <map>
@@ -15,19 +15,19 @@ class Krb5ConfEditor final {
 public:
     explicit Krb5ConfEditor(const std::string& defaultRealm);
 
-    // Realms are written in upper case, hosts and domains in lower case. Whatever is no such name
-    // is left out with a warning: these come from the network, and here a line end could load a
-    // module.
+    // Realms are written in upper case, hosts and domains in lower case. An argument that is not a
+    // DNS name is skipped with a warning: the names are untrusted input, and a line feed in a name
+    // could make the library load a module.
 
-    // The realm of a host, or of all hosts in ".domain".
+    // Maps a host name, or all hosts in ".domain", to a realm.
     void setDomainRealm(const std::string& name, const std::string& realm);
-    // A controller, after those that were added before. They replace all that the realm's block has
-    // but comments.
+    // Appends a KDC to the realm's list. The list replaces everything in the realm's block except
+    // comments.
     void addServer(const std::string& realm, const std::string& host);
-    // One to be put before those in the file, when the realm is there.
+    // Adds a KDC in front of the servers in the realm's existing block. No block is created for it.
     void addExtraServer(const std::string& realm, const std::string& host);
 
-    // The file's new text, from the one it has now.
+    // Returns the new text of the file, given its current text.
     std::string edit(std::string_view text) const;
 
 private:

@@ -60,12 +60,13 @@ ConfEntry parseLine(std::string line) {
     return entry;
 }
 
-// Up to the next section, or to the end of the block that is open.
+// Parses entries up to the next section, or with `inBlock` up to the closing brace.
 ConfEntries parseEntries(Lines& lines, bool inBlock) {
     ConfEntries entries;
     while (!lines.atEnd() && firstCharacter(lines.peek()) != (inBlock ? '}' : '[')) {
         ConfEntry entry = parseLine(lines.take());
-        // The brace may also open the next line. The library doesn't miss it at the end.
+        // The opening brace may stand on the next line. The library also accepts its absence at the
+        // end of the file.
         if (!entry.name.empty() && entry.value.empty() &&
             (lines.atEnd() || firstCharacter(lines.peek()) == '{')) {
             entry.text += "\n" + (lines.atEnd() ? "{" : lines.take());

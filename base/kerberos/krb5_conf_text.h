@@ -1,5 +1,6 @@
-// The text of krb5.conf, taken apart as the Kerberos library reads it. What isn't changed is put
-// together again as it was.
+// Parses krb5.conf into a tree by the Kerberos library's rules, and turns the tree back into text.
+// Lines that were not changed come out exactly as they went in. A relation is a "name = value"
+// line, and a block is "name = { ... }".
 #pragma once
 
 #include <string>
@@ -10,14 +11,15 @@ namespace zorv {
 
 // A line, or a section or block with all that is in it.
 struct ConfEntry {
-    // Empty for comments, blank lines, directives, and whatever the library doesn't understand.
+    // The name of the section, block or relation. Empty for comments, blank lines, directives and
+    // malformed lines.
     std::string name{};
-    // What a relation sets, quotes included.
+    // The value of a relation, including its quotes.
     std::string value{};
-    // The line, or what opens the section or block.
+    // The whole line; for a section or block, its opening line.
     std::string text{};
     std::vector<ConfEntry> entries{};
-    // What closes a block.
+    // The closing line of a block; empty for other entries.
     std::string end{};
 
     static ConfEntry section(const std::string& name);
@@ -25,20 +27,21 @@ struct ConfEntry {
     static ConfEntry block(const std::string& name, std::vector<ConfEntry> entries);
 
     bool isBlock() const { return !end.empty(); }
-    // A comment or a blank line.
+    // Whether the entry is a comment or a blank line.
     bool isComment() const;
     bool isRelation(std::string_view wanted) const { return name == wanted && !isBlock(); }
-    // Leaves the rest of the relation's line as it is.
+    // Changes a relation's value and keeps its indentation and spacing.
     void setValue(const std::string& newValue);
 };
 using ConfEntries = std::vector<ConfEntry>;
 
-// The sections, after what stands before the first one. A section can occur several times.
+// Returns the lines before the first section, followed by the sections. A section can occur several
+// times.
 ConfEntries parseKrb5Conf(std::string_view text);
 std::string krb5ConfText(const ConfEntries& entries);
 
-// Whether the library refuses such a file, apart from those that it includes. Throws
-// SystemException when that can't be tried.
+// Whether the Kerberos library would refuse a file with this text. Included files are not checked.
+// Throws SystemException when the test can't be made.
 bool isMalformedKrb5Conf(const std::string& text);
 
 }  // namespace zorv

@@ -43,7 +43,7 @@ KerberosAddresses ticketAddresses(krb5_context context) {
 krb5_error_code logonWithKey(krb5_context context, krb5_creds* creds, krb5_principal client,
                              const krb5_keyblock& key, const char* service,
                              krb5_get_init_creds_opt* options) {
-    // The library takes a key from a keytab only. This one is gone when it is closed.
+    // The library accepts a key only from a keytab. A MEMORY keytab vanishes when it is closed.
     KerberosKeytabHolder keytab(context);
     krb5_keytab_entry entry{};
     entry.principal = client;
@@ -64,8 +64,9 @@ void krb5_init_creds_expire_callback(krb5_context context, void* expiresIn, krb5
         std::chrono::seconds(password ? toUnixTime(password) - toUnixTime(now) : -1);
 }
 
-// Fills code, status, credentials and expiry. With a salt the first request already proves that we
-// have the key; without one the library asks the controller first how the key is made.
+// Makes one logon attempt and fills `logon`, except for its salt. With `knownSalt` the first
+// request already carries pre-authentication; without it the library first asks the KDC for the
+// salt.
 void tryLogon(KerberosContext& context, krb5_principal client, std::string_view password,
               const LogonRequest& request, EnctypeList& enctypes, std::string_view knownSalt,
               Logon& logon) {
@@ -117,7 +118,7 @@ void tryLogon(KerberosContext& context, krb5_principal client, std::string_view 
 
 Logon getCredentials(KerberosContext& context, krb5_principal user, std::string_view password,
                      const LogonRequest& request) {
-    // The library would prove only what stands before a zero byte.
+    // The library would cut the password at the zero byte, and so accept a wrong password.
     if (password.find('\0') != password.npos)
         return {.code = KRB5KDC_ERR_PREAUTH_FAILED, .creds = KerberosCreds(context)};
     const KerberosPrincipal client = withUpperCaseRealm(context, user);
@@ -137,13 +138,14 @@ Logon getCredentials(KerberosContext& context, krb5_principal user, std::string_
                 return logon;
             }
             logon.salt = answer.salt;
-            // An old account may not have the key that we would prove.
+            // An old account may lack a key of our first enctype, and pre-authentication with it
+            // would fail.
             if (answer.enctype == enctypes.front()) salt = answer.salt;
         }
     }
     tryLogon(context, client, password, request, enctypes, salt, logon);
 
-    // What the caller had kept may be out of date.
+    // The salt that the caller has passed may be out of date.
     if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !salt.empty()) {
         LOG_DIAG(logger, "Pre-auth failed, checking salt");
         const SaltAnswer answer = GetSaltFromKDC(context, client);

@@ -1,4 +1,4 @@
-// Tickets from a controller: the first one for a password or a key, and those for services.
+// Getting tickets from a KDC: initial tickets for a password or a key, and service tickets.
 #pragma once
 
 #include <krb5.h>
@@ -18,11 +18,11 @@
 namespace zorv {
 
 struct LogonRequest {
-    // The salt of the user's keys, when the caller has kept it; it is looked up otherwise.
+    // The salt of the user's keys, if the caller knows it. When it is empty, the KDC is asked.
     std::string salt{};
-    // The service to get the ticket for; empty is the ticket-granting service.
+    // The service to get the ticket for; empty asks for a ticket-granting ticket (TGT).
     std::string service{};
-    // Of the ticket, and for how long it can be renewed. The controller may give less.
+    // The lifetime and the renewable lifetime to ask for. The KDC may grant less.
     std::chrono::seconds lifetime = std::chrono::days(365);
     // The user's key, in place of the password.
     const krb5_keyblock* key = nullptr;
@@ -33,45 +33,49 @@ struct Logon {
     // KRB5KDC_ERR_KEY_EXP for an expired one, KRB5_KDC_UNREACH or KRB5_REALM_CANT_RESOLVE when
     // there was no controller to ask.
     krb5_error_code code = 0;
-    // The Windows status that the controller sent with its refusal, 0 when there was none. It tells
-    // a locked account from a disabled one; `winErrorToString` has the text.
+    // The NTSTATUS that the KDC sent with its refusal, or 0. It tells a locked account from a
+    // disabled account; `winErrorToString` gives its text.
     int32_t status = 0;
     KerberosCreds creds;
-    // The salt of the user's keys, as far as it is known now.
+    // The salt that the KDC has named, or else the salt of the request.
     std::string salt{};
-    // Negative when the password doesn't expire; nothing when the controller didn't say.
+    // The time until the password expires: negative when it never expires, and nothing when the KDC
+    // didn't say.
     std::optional<std::chrono::seconds> passwordExpiresIn{};
 };
 
-// Throws only when the request could not be made.
+// Gets an initial ticket for `client` with the password, or with `request.key`. A refusal or an
+// unreachable KDC is reported in `Logon::code`; the function throws only when the request can't be
+// built.
 [[nodiscard]] Logon getCredentials(KerberosContext& context, krb5_principal client,
                                    std::string_view password, const LogonRequest& request = {});
-// The same for a name; without a realm it is one of `defaultRealm`, or else of the context's.
-// Throws BadDataException when it is no principal.
+// Like `getCredentials`, for a principal given as text. A name without a realm gets `defaultRealm`,
+// or else the context's default realm. Throws BadDataException when the name is malformed.
 [[nodiscard]] Logon getCredentialsForPrincipal(KerberosContext& context, const std::string& name,
                                                std::string_view password,
                                                const LogonRequest& request = {},
                                                std::string_view defaultRealm = {});
 
-// Credentials for a day with a key from a keytab file, of one of the named enctypes. Throws
-// IOException when there can't be such a keytab, else KerberosException.
+// Gets a TGT for one day with a key from a keytab, using the named enctypes. Throws IOException
+// when the keytab's name is invalid, and KerberosException for other failures.
 KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal client,
                                       const std::string& keytabPath,
                                       const std::vector<std::string>& enctypes);
 
-// For `KerberosContext::setGicCallback`: logs on with the password.
+// Returns a callback for `KerberosContext::setGicCallback` that logs on with `password`.
 GicCallbackFn gic_with_password_callback(Shredder password);
 
-// The ticket for a service, from the cache or from a controller; it is in the cache afterwards.
-// GSS-API then finds it there, which has to be so: its own contexts don't know our controllers.
-// When the cache's ticket-granting ticket has expired or is gone, the context's callback gets a new
-// one, which replaces all that the cache held. A cache that has vanished is taken for this
-// computer's. Throws KerberosException, what the callback throws, and BaseException
-// PERMISSION_ERROR in place of putting a new ticket-granting ticket into another user's file.
+// Returns the ticket for `service`, from the cache or else from a KDC, and leaves it in the cache.
+// Call this before GSS-API, whose own Kerberos contexts can't find our KDCs. When the cache's TGT
+// has expired or is missing, the context's callback gets a new TGT, which replaces the cache's
+// whole content. A cache that has vanished is recreated for this computer's principal. Throws
+// KerberosException, the callback's exceptions, and BaseException PERMISSION_ERROR when the new TGT
+// would go into another user's file.
 KerberosCreds getServiceTicket(KerberosContext& context, krb5_ccache cache, krb5_principal service);
 
-// The same for a cache whose path a user may control; see `openCCache`. Returns the cache to give
-// to GSS-API. If the cache has vanished, it is made anew for `lastOwner` unless that is empty.
+// Like `getServiceTicket`, for a cache whose path a user may control; see `openCCache`. Returns the
+// cache to pass to GSS-API. A cache that has vanished is recreated for the principal `lastOwner`,
+// unless that is empty.
 OpenCCache openWithServiceTicket(KerberosContext& context, const std::string& cacheName,
                                  krb5_principal service, const std::string& lastOwner = {});
 

@@ -51,7 +51,7 @@ EnctypeList enctypesToTry(std::optional<krb5_enctype> preferred) {
     try {
         for (const krb5_enctype enctype : getKrb5EncList("")) addUniqueEnctype(enctypes, enctype);
     } catch (const ConfFileException&) {
-        // The log says that there are none.
+        // `getKrb5EncList` has logged that no enctype is configured.
     }
     return enctypes;
 }
@@ -106,7 +106,7 @@ MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                 const time_t refreshTime = halfLifeOf(context, *creds);
                 return {std::move(creds), refreshTime};
             }
-            // There is nobody to answer for another enctype either.
+            // Without a KDC there is no point in trying another enctype.
             case KRB5_KDC_UNREACH:
                 checkKerberos(code, "get machine credentials");
                 break;

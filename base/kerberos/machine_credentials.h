@@ -1,4 +1,4 @@
-// Tickets of this computer: its account in the joined domain, with the keys of the host's keytab.
+// Getting tickets for this computer's account with the keys in the host's keytab.
 #pragma once
 
 #include <krb5.h>
@@ -12,26 +12,29 @@
 
 namespace zorv {
 
-// The cache that the programs of this host share, "FILE:/etc/krb5.ccache" if not configured.
+// Returns the name of the computer's credential cache, which the host's programs share: "FILE:" and
+// `quorad.krb5.ccache.file`, by default "/etc/krb5.ccache".
 std::string getMachineCCacheName();
 
 struct MachineCredentials {
     KerberosCreds creds;
-    // When it is time for new ones: half of their life is over.
+    // The time at which to get new credentials, which is halfway through the ticket's life.
     time_t refreshTime;
 };
-// A ticket for the service, or a ticket-granting ticket when there is none. The enctype that worked
-// is tried first the next time. Throws IOException when there can't be such a keytab, BaseException
-// NETWORK_ERROR when there is no controller, else KerberosException.
+// Gets an initial ticket for `service`, or a TGT when `service` is empty. The configured enctypes
+// are tried in turn; the enctype that works is saved in the setting "preferred.enctype" and tried
+// first next time. Throws IOException when the keytab's name is invalid, BaseException
+// NETWORK_ERROR when no KDC is found, and KerberosException for other failures.
 MachineCredentials getMachineCreds(krb5_context context, krb5_principal client,
                                    std::chrono::seconds lifetime, const std::string& service = {});
 
-// Leaves nothing but the new ticket-granting ticket in the cache, and returns when it is time for
-// the next one. Throws as above, and what `storeUserCredentials` does.
+// Gets a TGT and replaces the content of the cache by it. Returns the refresh time. Throws like
+// `getMachineCreds` and `storeUserCredentials`.
 time_t getMachineCredsToCCache(krb5_context context, const std::string& cacheName,
                                krb5_principal client, std::chrono::seconds lifetime);
 
-// For `KerberosContext::setGicCallback`: gets a ticket-granting ticket for a day. Throws as above.
+// A callback for `KerberosContext::setGicCallback` that gets the computer's TGT for one day. Throws
+// like `getMachineCreds`.
 krb5_error_code gic_with_keytab_callback(KerberosContext& context, KerberosCreds& creds,
                                          krb5_principal client);
 

@@ -1,4 +1,4 @@
-// Files in memory, for what the Kerberos library takes by its path only.
+// Files in memory, for data that the Kerberos library accepts only by path.
 #pragma once
 
 #include <cstddef>
@@ -9,14 +9,15 @@
 
 namespace zorv {
 
-// Throws SystemException.
+// Creates an empty file in memory; `name` is only a label in /proc. Throws SystemException.
 Descriptor makeMemoryFile(const char* name);
 
-// Where this process finds an open file or folder, whatever has become of its name.
+// Returns the path under /proc by which this process reaches an open file or directory, even after
+// it was renamed or removed.
 std::string pathOfDescriptor(int descriptor);
 
-// Copies a file from its start, past no buffer of ours since it holds keys. Returns 0 or an errno
-// value; EFBIG when there are more than `limit` bytes.
+// Copies the whole file `from` to `to` inside the kernel, so that no keys are left in a buffer.
+// Returns 0 or an errno value, which is EFBIG when the file has more than `limit` bytes.
 int copyContent(int from, int to, size_t limit = SIZE_MAX);
 
 }  // namespace zorv

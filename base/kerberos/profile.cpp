@@ -29,7 +29,7 @@ LogCategory logger("base.kerberos.wrap");
 
 using Values = std::vector<std::string>;
 
-// Our own daemon's, not that of other products with the same protocol.
+// The socket of the product's KCM daemon. The library's default belongs to other KCM daemons.
 std::string kcmSocket() { return "/var/run/.velmora-kcm-socket"; }
 
 // The library looks for tickets in a cache by this list, not by the one that the context was given.
@@ -40,8 +40,8 @@ std::string tgsEnctypes() {
     return names.empty() ? "DEFAULT" : joinStrings(names, " ");
 }
 
-// Decides who may log on as whom, beside the modules of krb5.conf. The path starts at the library's
-// plug-in directory; a module that isn't installed is passed over.
+// The product's module that decides which principal may log in as which local user. The path is
+// relative to the library's plug-in directory, and the library skips a module that isn't installed.
 constexpr const char* K5LOGIN_MODULE = "vxq_k5login:localauth/vxq_k5login.so";
 
 bool asksForLocalAuthModules(const char* const* names) {
@@ -50,7 +50,8 @@ bool asksForLocalAuthModules(const char* const* names) {
     return !*names;
 }
 
-// What counts in [libdefaults], whatever krb5.conf says or only where it says nothing.
+// Our values for [libdefaults]. `first` overrides krb5.conf, and `last` applies only when krb5.conf
+// doesn't set the relation.
 enum class Rank { first, last };
 constexpr struct {
     std::string_view relation;
@@ -69,9 +70,9 @@ std::optional<Values> defaultValue(std::string_view relation, Rank rank) {
     return std::nullopt;
 }
 
-// One for all copies of a context.
+// The parsed krb5.conf, which all copies of a context share.
 struct Krb5Conf {
-    // The code is the profile's.
+    // Returns 0 or the profile library's error code.
     long getValues(const char* const* names, Values& values) {
         char** found = nullptr;
         {
@@ -97,8 +98,9 @@ struct Overlay {
             return findKdcServers(std::string(realm), KdcService::kpasswd);
         const bool isPrimary = relation == "primary_kdc" || relation == "master_kdc";
         if (relation != "kdc" && !isPrimary) return std::nullopt;
-        // After a refusal the library asks whether it came from a primary controller, and goes to
-        // one when it didn't. All are as good, and a wrong password must not count twice.
+        // After a refusal the library repeats the request at a primary KDC, unless the refusal came
+        // from one. So the KDCs of the last request are reported as primary: a wrong password must
+        // not count twice.
         if (!isPrimary || realm != lastRealm) {
             lastServers = findKdcServers(std::string(realm), KdcService::kdc);
             lastRealm = realm;
@@ -106,7 +108,7 @@ struct Overlay {
         return lastServers;
     }
 
-    // Null when it can't be used.
+    // Null when krb5.conf is malformed.
     std::shared_ptr<Krb5Conf> krb5Conf;
     std::string lastRealm;
     std::optional<Values> lastServers;
@@ -131,7 +133,7 @@ const Values* scopedValues(const char* const* names) {
     return found == scopedRelations->end() ? nullptr : &found->second;
 }
 
-// As the library gets them; `freeValues` takes them back.
+// Returns `values` as the null-terminated array that the library expects; `freeValues` frees it.
 char** listOf(const Values& values) {
     auto** list = static_cast<char**>(calloc(values.size() + 1, sizeof(char*)));
     for (size_t i = 0; list && i < values.size(); ++i) list[i] = strdup(values[i].c_str());

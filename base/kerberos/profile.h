@@ -1,5 +1,5 @@
-// The configuration that the Kerberos library reads. What the agent decides comes first: where the
-// controllers are, and some defaults. All else is in krb5.conf.
+// The profile (configuration) that the Kerberos library sees. The KDC addresses and some library
+// defaults come from the agent and take precedence. Everything else comes from krb5.conf.
 #pragma once
 
 #include <profile.h>
@@ -16,8 +16,8 @@ struct ProfileRelease {
 };
 using ProfilePtr = std::unique_ptr<_profile_t, ProfileRelease>;
 
-// While this lives, the calling thread's contexts see these relations in [libdefaults] and in every
-// realm, whatever krb5.conf says. A relation without values is hidden.
+// While this object lives, the calling thread's contexts see the given relations in every section
+// and realm, whatever krb5.conf says. A relation without values appears as not set.
 class ScopedRelations final {
 public:
     using Relations = std::map<std::string, std::vector<std::string>>;
@@ -32,14 +32,16 @@ private:
     const Relations* const m_before;
 };
 
-// The host's krb5.conf.
+// Returns the path of krb5.conf: `quorad.krb5.conf.file`, by default "/etc/krb5.conf".
 std::string krb5ConfPath();
 
-// What the agent configuration says for [libdefaults].
+// Return the values of "udp_preference_limit" and "allow_weak_crypto" in [libdefaults], as the
+// agent configuration sets them.
 std::string udpPreferenceLimit();
 std::string allowWeakCrypto();
 
-// Works without krb5.conf. A malformed one is moved aside. Throws KerberosException.
+// Creates the profile for a new context. krb5.conf may be missing; a malformed file is renamed to
+// "krb5.conf.bad" and ignored. Throws KerberosException.
 ProfilePtr makeProfile();
 
 }  // namespace zorv

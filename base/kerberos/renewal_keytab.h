@@ -1,5 +1,5 @@
-// The keytabs from which the agent gets new tickets for users in the infinite-renewal list: one
-// file for each, since their passwords aren't kept.
+// The keytabs from which the agent gets new tickets for users in the infinite-renewal lists, whose
+// passwords it doesn't keep. Each user has one file, "/var/velmorix/renewal/keytab_UID".
 #pragma once
 
 #include <krb5.h>
@@ -11,8 +11,9 @@
 
 namespace zorv {
 
-// Writes the keys that the password gives. Throws BaseException INVALID_USER when there is no such
-// Unix user, else as `writeKrb5Keytab` does.
+// Derives the user's keys from `password` and writes them to the user's renewal keytab. Throws
+// BaseException INVALID_USER when there is no such Unix user, and the exceptions of
+// `writeKrb5Keytab`.
 void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& userName,
                                     std::string_view password);
 
@@ -20,11 +21,11 @@ struct RenewalKeytab {
     uid_t uid;
     std::string path;
 };
-// The keytabs that there are; none when their folder can't be read.
+// Lists the renewal keytabs; the list is empty when their directory can't be read.
 std::vector<RenewalKeytab> listRenewalKeytabs();
 
-// Removes the keytabs of users who have left the list or the directory. Keeps those of whom the
-// directory could not be asked.
+// Removes the keytabs of users who are no longer in the lists or no longer exist. A keytab stays
+// when the directory can't be asked about its user.
 void CleanUnusedInfiniteRenewalUserKeytab();
 
 }  // namespace zorv

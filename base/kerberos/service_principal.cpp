@@ -61,7 +61,7 @@ KerberosPrincipal servicePrincipal(krb5_context context, const std::string& serv
             checkKerberos(code, "velmorix_sname_to_principal2");
     }
 
-    // DNS may know this host under other names than the domain does; they are not asked for.
+    // KRB5_NT_UNKNOWN skips DNS, which may know this host under another name than the domain does.
     KerberosPrincipal principal(context);
     checkKerberos(
         krb5_sname_to_principal(context, target.c_str(), serviceName.c_str(),

@@ -9,9 +9,9 @@
 
 namespace zorv {
 
-// The principal of a service ("host" when empty) on a host. No host, "localhost" and this host's
-// own name stand for the name under which this computer joined its domain. Throws
-// KerberosException.
+// Returns the principal "service/host"; an empty `service` means "host". When `host` is empty,
+// "localhost" or this host's name, the name under which the computer joined its domain is used.
+// Throws KerberosException.
 KerberosPrincipal servicePrincipal(krb5_context context, const std::string& service,
                                    const std::string& host);
 

@@ -20,7 +20,7 @@ namespace {
 
 LogCategory logger("base.kerberos.krb5cache");
 
-// What a new ticket-granting ticket mends. Controllers call one expired shortly before its end.
+// The errors that a new TGT cures. KDCs already report a TGT as expired shortly before its end.
 constexpr krb5_error_code TGT_ERRORS[] = {
     KRB5KRB_AP_ERR_TKT_EXPIRED, KRB5KDC_ERR_TGT_REVOKED, KRB5_FCC_NOFILE,
     KRB5_CC_NOTFOUND,           KRB5_CC_FORMAT,          KRB5_CCACHE_BADVNO,
@@ -60,7 +60,8 @@ TicketAnswer askForTicket(const KerberosContext& context, krb5_ccache cache,
 void replaceContent(krb5_context context, const std::string& cacheName, const krb5_creds& tgt) {
     const KerberosCCacheHolder cache = resolveCCache(context, cacheName);
     if (const auto path = fileOfCCache(context, cache)) {
-        // Anybody can have made the file, and must neither get the ticket nor lose the file.
+        // Another user may have created the file. That user must neither get the ticket nor lose
+        // the file.
         if (struct stat status; lstat(path->c_str(), &status) == 0 && status.st_uid != geteuid())
             throw BaseException("Cannot renew the tickets in " + *path + ": it is another user's",
                                 result::PERMISSION_ERROR);

@@ -13,62 +13,65 @@
 
 namespace zorv {
 
-// Numbered as among all services of a controller.
+// The numbers are those of `ServiceType` in base/locate.
 enum class KdcService : uint8_t { kdc = 2, kpasswd = 3 };
 
 struct KdcServer {
     std::string host;
-    // 0 is the service's own port.
+    // 0 means the service's default port.
     uint16_t port = 0;
     // The controller's name, for `kdcUnreachableSlot`; `host` may be its address.
     std::string name{};
 };
 
-// The controllers of a realm that give tickets or change passwords, best first, without those that
-// are known to be dead: the Kerberos library waits some 20 seconds for a silent one. An empty list
-// or an exception ends the request with "cannot resolve". Without an answer, which is the default,
-// the library looks into krb5.conf and DNS by itself.
+// Returns the KDCs or kpasswd servers of a realm, best first. Servers that are known to be dead
+// must be left out, since the Kerberos library waits about 20 seconds for a silent server. An empty
+// list or an exception fails the request with KRB5_REALM_CANT_RESOLVE. The default returns nothing,
+// and the library then searches krb5.conf and DNS itself.
 Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
 locateKdcSlot();
 
-// Is told the name of a controller from `locateKdcSlot` that did not answer, so that the next
-// request goes to another one.
+// Receives the name of a controller from `locateKdcSlot` that did not answer, so that the next
+// request goes to another controller.
 Slot<void(const std::string& name)>& kdcUnreachableSlot();
 
-// The names of a domain's controllers that give tickets, best first; those of all sites or just of
-// this host's. None when that isn't known.
+// Returns the host names of a domain's KDCs, best first: of all sites with `anySite`, otherwise of
+// this host's site. The list is empty when they are not known.
 Slot<std::vector<std::string>(const std::string& domain, bool anySite)>& controllersOfSlot();
 
-// Whether a domain's functional level is below Windows Server 2008, so that it has no AES keys. The
-// joined domain when the name is empty. False when that isn't known.
+// Whether a domain's functional level is below Windows Server 2008, so that it has no AES keys. An
+// empty name means the joined domain. False when the level is not known.
 Slot<bool(const std::string& domain)>& domainLevelIsPreW2K8Slot();
 
-// The same for the level of Windows 2000.
+// Whether a domain's functional level is Windows 2000. False when the level is not known.
 Slot<bool(const std::string& domain)>& domainLevelIsW2KSlot();
 
-// A name as users write it, and the domain or UPN suffix found in it; empty when there is none.
+// A user name split into the name proper and its domain or UPN suffix. `domain` is empty when the
+// name has neither.
 struct SplitName {
     std::string name;
     std::string domain;
 };
 
-// Splits "name@suffix" where the suffix is a known one. By default at the last "@".
+// Splits "name@suffix" if the suffix is a known domain or UPN suffix. The default splits at the
+// last "@".
 Slot<SplitName(const std::string& name)>& splitUpnSlot();
 
-// The same, and knows distinguished names and "DOMAIN\name" too.
+// Like `splitUpnSlot`, and also understands distinguished names and "DOMAIN\name".
 Slot<SplitName(const std::string& name)>& parseNameSlot();
 
-// The user of that name or Unix id, or a null or negative object when there is none. Nothing when
-// nobody could be asked. `lookUpUser` keeps the three apart.
+// Find a user by name or by uid. The result is a null or negative object when there is no such
+// user, and nothing when the directory could not be asked. `lookUpUser` is the convenient way to
+// call them.
 Slot<std::optional<ADObject>(const std::string& name)>& findUserSlot();
 Slot<std::optional<ADObject>(uid_t uid)>& findUserByUidSlot();
 
-// Whether the user belongs to the group "account@domain". Nothing when nobody could be asked.
+// Whether the user is a member of `group`, which is written "sAMAccountName@domain". Returns
+// nothing when the directory could not be asked.
 Slot<std::optional<bool>(const std::string& userName, const std::string& group)>&
 isUserInGroupSlot();
 
-// Forgets the key with which the user can log on while the directory is out of reach. By default
-// there is none.
+// Deletes the stored key with which the user can log on offline. The default does nothing.
 Slot<void(const std::string& userName, int enctype)>& clearUserAuthInfoSlot();
 
 }  // namespace zorv

@@ -28,7 +28,7 @@ public:
         uint32_t uid = 0, gid = 0;
     };
 
-    // `owner` is whose daemon it is.
+    // Clients see `owner` as the uid that the daemon runs under.
     explicit TestKcm(uid_t owner = 0) : m_sockets{{socket(AF_UNIX, SOCK_STREAM, 0), POLLIN, 0}} {
         const sockaddr_un address{AF_UNIX, "/var/run/.velmora-kcm-socket"};
         unlink(address.sun_path);
@@ -50,7 +50,8 @@ public:
         const std::lock_guard hold(m_mutex);
         return m_caches;
     }
-    // From now on this is the answer, whatever is asked; an empty one is silence.
+    // Makes `reply` the answer to every further request. With an empty `reply` the daemon stays
+    // silent.
     void script(std::string reply) {
         const std::lock_guard hold(m_mutex);
         m_reply = std::move(reply);
@@ -187,7 +188,7 @@ private:
         return reply;
     }
 
-    // The listening one first. Only the thread uses them.
+    // The listening socket, followed by the connections. Only the serving thread uses them.
     std::vector<pollfd> m_sockets;
     std::atomic<bool> m_wasAsked = false;
     std::mutex m_mutex;

@@ -1,4 +1,4 @@
-// Keytabs as tests see them.
+// Helpers with which tests fill and inspect keytabs.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,8 @@
 
 namespace zorv {
 
-// What `klist -k` would list: "host/a 3 18", sorted, without the realm CORP.TEST.
+// Returns the entries as sorted lines of name, kvno and enctype, such as "host/a 3 18". The realm
+// CORP.TEST is left out.
 inline std::vector<std::string> listKeytab(krb5_context context, const std::string& path = {}) {
     std::vector<std::string> lines;
     for (const auto& entry : readKeytab(context, openKeytab(context, path))) {
@@ -26,7 +27,7 @@ inline std::vector<std::string> listKeytab(krb5_context context, const std::stri
     return lines;
 }
 
-// Adds a key that was written at that time.
+// Adds a key whose timestamp is `time`.
 inline void addKey(krb5_context context, KerberosKeytab& keytab, const std::string& name,
                    krb5_kvno kvno, time_t time = 1'700'000'000,
                    krb5_enctype enctype = ENCTYPE_AES256_CTS_HMAC_SHA1_96,

@@ -1,4 +1,4 @@
-// Tickets for tests. No controller would take them.
+// Made-up tickets for tests of credential caches. No KDC would accept them.
 #pragma once
 
 #include <string>

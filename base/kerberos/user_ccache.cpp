@@ -27,7 +27,7 @@ bool isValid(krb5_context context, const UserCCache& cache) {
     }
 }
 
-// Empty when there is none, or none with a valid ticket.
+// Returns the cache that KRB5CCNAME names if it has a valid TGT, and otherwise an empty string.
 std::string ccacheFromEnvironment(krb5_context context) {
     const char* value = secure_getenv("KRB5CCNAME");
     std::string name = value ? value : "";
@@ -66,7 +66,7 @@ std::string getUserCCache(krb5_context context, uid_t user) {
         const std::lock_guard hold(mutex);
         name = names[user];
     }
-    // Other users don't wait for this.
+    // The search runs without the lock, so that it doesn't hold up the requests for other users.
     if (name.empty() || !isValid(context, {name, user})) {
         name = findUserCCache(context, user, false);
         const std::lock_guard hold(mutex);

@@ -1,4 +1,4 @@
-// Where each user's tickets are. Caches have the names that the Kerberos library takes, such as
+// Naming, finding and writing users' credential caches. All cache names are full names, such as
 // "FILE:/tmp/krb5cc_1000".
 #pragma once
 
@@ -11,20 +11,21 @@
 
 namespace zorv {
 
-// The name of the one cache that every user has, and one for a new cache: unique, unless the
-// configuration wants the first one. Throws when that can't be made.
+// Returns the user's fixed cache name for the configured cache type.
 std::string getCCacheNameForUid(uid_t user);
+// Returns the name for a new cache of the user: a unique name, or the fixed name when
+// `krb5.unique.cache.files` is false. Throws when the unique name can't be reserved.
 std::string makeUserCCacheName(krb5_context context, uid_t user);
 
-// A cache of the user with a valid ticket-granting ticket; empty when there is none.
-// `useEnvironment` prefers the one that KRB5CCNAME names, if the user is the caller. Throws when
-// it isn't known which caches there are.
+// Returns the name of one of the user's caches that holds a valid TGT, or an empty string. With
+// `useEnvironment`, the cache in KRB5CCNAME is tried first if `user` is the caller's real uid.
+// Throws when the caches can't be listed.
 std::string findUserCCache(krb5_context context, uid_t user, bool useEnvironment);
-// The same one every time, as long as its ticket is valid.
+// Like `findUserCCache`, but returns the same cache on every call as long as its TGT is valid.
 std::string getUserCCache(krb5_context context, uid_t user);
 
-// Replaces the cache by one of that owner with nothing but `creds` in it. Throws, and then a file
-// is as it was.
+// Replaces the cache by a cache that belongs to `owner` and holds only `creds`. Throws on failure,
+// and a FILE cache is then unchanged.
 void storeUserCredentials(krb5_context context, const std::string& cacheName,
                           const CCacheOwner& owner, const krb5_creds& creds);
 

@@ -28,7 +28,7 @@ std::string alternateIdentity(const ADObject& user) {
     return {};
 }
 
-// Without domain when the name makes no sense.
+// The result is empty when the name is malformed.
 SplitName splitName(const std::string& name) {
     try {
         return parseNameSlot()(name);

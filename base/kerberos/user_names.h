@@ -10,25 +10,27 @@
 
 namespace zorv {
 
-// Null when the directory has no such user. Throw BaseException NETWORK_ERROR when it could not be
-// asked.
+// Look a user up by name or by uid. The result is null when the directory has no such user. Both
+// throw BaseException NETWORK_ERROR when the directory could not be asked.
 ADObject lookUpUser(const std::string& name);
 ADObject lookUpUser(uid_t uid);
 
-// With a backslash before "@", "/" and backslashes.
+// Returns `text` with a backslash before each "@", "/" and backslash.
 std::string escapePrincipalComponent(std::string_view text);
 
-// The realm in the name, else `defaultRealm`, else the joined domain; escaped.
+// Returns the escaped realm of `name`. A name without a realm gets `defaultRealm`, or else the
+// joined domain.
 std::string getPrincipalRealm(const std::string& name, std::string_view defaultRealm = {});
 
-// The principal that the user logs on as. `useSAM` takes the account name and its domain, unless
-// the user belongs to an MIT realm; else it is the user principal name where that lies in the same
-// domain. A null `user` is looked up by name first. Throws BaseException NOT_FOUND when there is no
-// such user.
+// Returns the principal that the user logs on as. A Kerberos identity in altSecurityIdentities (an
+// MIT realm) comes first. Otherwise the result is "sAMAccountName@DOMAIN", or without `useSAM` the
+// userPrincipalName if its suffix is the user's domain. A null `user` is first looked up by `name`.
+// Throws BaseException NOT_FOUND when there is no such user.
 std::string getKerberosNameByNameType(const std::string& name, ADObject& user, bool useSAM);
-// The same as configured; also kept in the user's "_KerberosName".
+// Like `getKerberosNameByNameType`, with the form that `quorad.krb5.principal` chooses. The result
+// is also stored in the user's attribute "_KerberosName".
 std::string getKerberosName(const std::string& name, ADObject& user);
-// The account name, "@" and the domain, not escaped.
+// Returns "sAMAccountName@DOMAIN", without escaping.
 std::string getWinKerberosName(const ADObject& user);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// Password hashes of the Windows protocols, and the ciphers that these use with them.
+// The password hashes of NTLM and SAMR, and the ciphers that those protocols use with them.
 #pragma once
 
 #include <openssl/rc4.h>
@@ -12,21 +12,22 @@
 
 namespace zorv {
 
-// The key of the account; MD4 of the password in UTF-16. Throws BadDataException when that isn't
-// UTF-8.
+// Returns the NT hash, which is the MD4 digest of the password in UTF-16. Throws BadDataException
+// when the password is not valid UTF-8.
 Shredder ntHash(const Shredder& password);
-// Nothing for a password of more than 14 bytes, which has no such hash.
+// Returns the LM hash, or nothing for a password of more than 14 bytes, which has no LM hash.
 std::optional<Shredder> lmHash(std::string_view password);
-// The key of NTLMv2. The message must name the domain in upper case, as the hash does.
+// Returns the NTLMv2 response key (NTOWFv2 in [MS-NLMP]). The hash includes `domain` in upper case,
+// so the AUTHENTICATE message must name the domain in upper case too.
 Shredder ntlmV2Hash(std::string_view ntHash, std::string_view user, std::string_view domain);
 
-// DES with the 56 bits of a 7-byte key; all data are multiples of 8 bytes. These throw
-// KCryptException when a size is wrong.
+// Encrypts `data`, a multiple of 8 bytes, with DES under a 7-byte key. Throws KCryptException when
+// a size is wrong.
 Shredder DesEncrypt7(std::string_view key, std::string_view data);
-// One pass with each half of the key.
+// Applies `DesEncrypt7` twice, once with each half of a 14-byte key.
 Shredder DesEncrypt14(std::string_view key, std::string_view data);
 
-// RC4. Each call goes on in the key stream; encryption and decryption are the same.
+// The RC4 cipher. Each call of `crypt` continues the key stream, and encrypts and decrypts alike.
 class Arc4 final {
 public:
     explicit Arc4(std::string_view key) { setKey(key); }
@@ -42,10 +43,11 @@ private:
     RC4_KEY m_state;
 };
 
-// A new password as controllers take it (SAMPR_ENCRYPTED_USER_PASSWORD in [MS-SAMR]). Throws
-// BadDataException when it has more than 256 UTF-16 units.
+// Encrypts a new password for a SAMR request (SAMPR_ENCRYPTED_USER_PASSWORD in [MS-SAMR]). Throws
+// BadDataException when the password has more than 256 UTF-16 units.
 std::string SamPwdBuffer(const Shredder& password, std::string_view key);
-// A 16-byte hash encrypted with 14 bytes of another one, which proves that both are known.
+// Encrypts a 16-byte `hash` with `key`, the first 14 bytes of another hash. The result proves to
+// the controller that the sender knows both hashes.
 std::string SamPwdVerifier(std::string_view key, std::string_view hash);
 
 }  // namespace zorv
