@@ -33,10 +33,23 @@ std::string getRFC1035String(NetBuf& answer) {
     size_t offset = answer.cursor();
     const std::string name = trim(GetDnsName(answer.data(), offset, LabelText::plain));
     answer.setCursor(offset);
-    for (const char c : name)
-        if (static_cast<uint8_t>(c) < ' ' || c == '\x7f')
-            throw BadDataException("control character in the name " + printableOrHex(name));
     return name;
+}
+
+void checkName(const std::string& name, std::string_view forbidden) {
+    for (const char c : name)
+        if (static_cast<uint8_t>(c) < ' ' || c == '\x7f' || forbidden.find(c) != forbidden.npos)
+            throw BadDataException("forbidden character in the name " + printableOrHex(name));
+}
+
+// Anybody can forge an answer, and its names end up in settings files, paths and DNs.
+void checkNames(const SiteInfo& info) {
+    for (const std::string* name :
+         {&info.forest, &info.domain, &info.hostName, &info.nbDomain, &info.nbHostName,
+          &info.siteName1, &info.siteName2, &info.nextClosestSite})
+        checkName(*name, "|/=\"'");
+    // An account name may have an apostrophe.
+    checkName(info.userName, "|/=\"");
 }
 
 void decodeSamResponseEx(SiteInfo& info, NetBuf& answer, uint32_t ntVersion) {
@@ -127,6 +140,7 @@ SiteInfo decodeNetLogon(std::string_view bytes, uint32_t ntVersion) {
             VS("Do not know how to parse this opcode %0x structure", info.opCode));
     info.version = answer.getUint32();
     info.lmTokens = answer.getUint32();
+    checkNames(info);
     log(info);
 
     if (const std::string preferred = getSiteOverride(info.forest); !preferred.empty()) {

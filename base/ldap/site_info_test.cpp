@@ -91,6 +91,10 @@ TEST(SiteInfo, ReadsAnswersOfOldControllers) {
     EXPECT_EQ(info.hostName, "dc1.corp.test");
     EXPECT_TRUE(info.isPDC());
     EXPECT_EQ(info.lmTokens, 0xffffffff);
+
+    std::string forged(bytes.data());
+    forged[2] = '\n';
+    EXPECT_THROW(decodeNetLogon(forged, USUAL), BadDataException);
 }
 
 TEST(SiteInfo, RefusesWhatIsNoAnswer) {
@@ -98,7 +102,11 @@ TEST(SiteInfo, RefusesWhatIsNoAnswer) {
     putTail(whole);
     for (size_t size = 0; size < whole.length(); ++size)
         EXPECT_THROW(decodeNetLogon(whole.data().substr(0, size), USUAL), Base_Exception) << size;
-    EXPECT_THROW(decodeNetLogon(answer(0, "a\nb").data(), USUAL), BadDataException);
+    for (const char* site : {"a\nb", "a|b", "../a", "a=b", "a\"b", "a'b"}) {
+        NetBuf forged = answer(0, site);
+        putTail(forged);
+        EXPECT_THROW(decodeNetLogon(forged.data(), USUAL), BadDataException) << site;
+    }
     try {
         decodeNetLogon("\x19" + std::string(100, '\0'), USUAL);
         FAIL();
