@@ -136,6 +136,14 @@ TYPED_TEST(SmbInDomain, TalksThroughPipes) {
     EXPECT_EQ(head.size(), 20u);
     EXPECT_TRUE(isWholeBindAck(head + client.readMessage(written)));
 
+    // The answers that nobody waits for are not taken for those of later requests.
+    const SmbFH first = pipe(), second = pipe();
+    SmbTree& tree = client.getTree();
+    for (const SmbFH* each : {&first, &second})
+        tree.send(tree.packet().buildWrite(each->id(), 0, BIND));
+    for (const SmbFH* each : {&first, &second})
+        EXPECT_TRUE(isWholeBindAck(client.readMessage(*each)));
+
     EXPECT_EQ(failureOf([&] { client.openPipe("\\nosuchpipe"); }), ntstatus::OBJECT_NAME_NOT_FOUND);
     // The server gives the old file's id to the next file.
     client.disconnect();

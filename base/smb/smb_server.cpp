@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <utility>
 
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
@@ -46,6 +47,7 @@ void SmbServer::connect(const std::string& serverName) {
 void SmbServer::disconnect() {
     if (m_netif) LOG(logger, DEBUG, "SMB disconnect from server %s", m_serverName.c_str());
     m_netif.reset();
+    m_unanswered.reset();
     m_keys.reset();
     m_isEncrypting = false;
     if (m_state != State::aborted) m_state = State::disconnected;
@@ -96,7 +98,7 @@ std::optional<NetBuf> SmbServer::negotiate1() {
     openInterface();
     const Smb1Packet packet;
     m_packet = std::make_unique<Smb1Packet>(packet);
-    const SmbHeader request = send(packet.buildNegotiate(), {});
+    const SmbHeader request = transmit(packet.buildNegotiate(), {});
     const std::string message = receive(m_deadline.within(m_answerTimeout));
     if (Smb2Packet::isSmb2Message(message)) {
         LOG(logger, DEBUG, "Server response with SMB2 response, reprocess.");
@@ -110,31 +112,43 @@ std::optional<NetBuf> SmbServer::negotiate1() {
 NetBuf SmbServer::negotiate2() {
     openInterface();
     m_packet = std::make_unique<Smb3Packet>();
-    SmbResponse response = receiveAnswer(send(Smb2Packet::buildNegotiate(), {}));
+    SmbResponse response = receiveAnswer(transmit(Smb2Packet::buildNegotiate(), {}));
     requireSuccess(response);
     if (Smb2Packet::dialectOf(response.message) == Smb2Packet::DIALECT_2_02)
         m_packet = std::make_unique<Smb2Packet>();
     return std::move(response.message);
 }
 
-SmbResponse SmbServer::pktExchange(NetBuf request, uint64_t sessionId, uint32_t treeId,
-                                   ToleratedStatuses tolerated) {
-    requireConnected();
-    SmbResponse response;
+template <class Step>
+auto SmbServer::abortOnFailure(Step step) {
     try {
-        response =
-            receiveAnswer(send(std::move(request), {.sessionId = sessionId, .treeId = treeId}));
+        return step();
     } catch (const std::exception& e) {
         LOG(logger, WARN, "SMB abort exchange packets with server %s: %s", m_serverName.c_str(),
             e.what());
         abortConnect();
         throw;
     }
+}
+
+void SmbServer::send(NetBuf request, uint64_t sessionId, uint32_t treeId) {
+    requireConnected();
+    m_unanswered = abortOnFailure([&] {
+        if (m_unanswered) receiveAnswer(*m_unanswered);
+        return transmit(std::move(request), {.sessionId = sessionId, .treeId = treeId});
+    });
+}
+
+SmbResponse SmbServer::pktExchange(NetBuf request, uint64_t sessionId, uint32_t treeId,
+                                   ToleratedStatuses tolerated) {
+    send(std::move(request), sessionId, treeId);
+    const SmbHeader sent = *std::exchange(m_unanswered, std::nullopt);
+    SmbResponse response = abortOnFailure([&] { return receiveAnswer(sent); });
     requireSuccess(response, tolerated);
     return response;
 }
 
-SmbHeader SmbServer::send(NetBuf request, SmbAddress address) {
+SmbHeader SmbServer::transmit(NetBuf request, SmbAddress address) {
     address.messageId = m_requestCount++;
     m_packet->setAddress(request, address);
     const SmbHeader header = m_packet->readHeader(request);

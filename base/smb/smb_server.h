@@ -48,6 +48,9 @@ public:
     // which is not tolerated.
     SmbResponse pktExchange(NetBuf request, uint64_t sessionId, uint32_t treeId,
                             ToleratedStatuses tolerated = {});
+    // Sends the request and returns at once. Its answer is received, verified and dropped before
+    // the next request goes out, whatever its status.
+    void send(NetBuf request, uint64_t sessionId, uint32_t treeId);
 
     // From now on all messages are signed with keys from the session key, beginning with the answer
     // that has completed the session's setup.
@@ -67,7 +70,10 @@ private:
     NetBuf negotiate2();
 
     // Returns the header with which the request went out.
-    SmbHeader send(NetBuf request, SmbAddress address);
+    SmbHeader transmit(NetBuf request, SmbAddress address);
+    // Runs one step of an exchange, and aborts the connection when that throws.
+    template <class Step>
+    auto abortOnFailure(Step step);
     SmbResponse receiveAnswer(const SmbHeader& request);
     // Decrypts or verifies a message, and makes sure that it answers the request.
     SmbResponse recvCommon(std::string message, const SmbHeader& request);
@@ -83,6 +89,8 @@ private:
     std::unique_ptr<SmbPacket> m_packet;
     std::string m_securityBlob;
     uint64_t m_requestCount = 0;
+    // The request of the last `send`, until its answer has been received.
+    std::optional<SmbHeader> m_unanswered;
     std::optional<SmbKeys> m_keys;
     bool m_isEncrypting = false;
     // Counts the signed messages of both directions.

@@ -26,6 +26,7 @@ public:
     SmbResponse pktExchange(NetBuf request, ToleratedStatuses tolerated = {}) {
         return m_user.pktExchange(std::move(request), m_treeId, tolerated);
     }
+    void send(NetBuf request) { m_user.send(std::move(request), m_treeId); }
 
 private:
     SmbUser m_user;

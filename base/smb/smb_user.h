@@ -29,6 +29,9 @@ public:
     SmbResponse pktExchange(NetBuf request, uint32_t treeId, ToleratedStatuses tolerated = {}) {
         return m_server.pktExchange(std::move(request), m_sessionId, treeId, tolerated);
     }
+    void send(NetBuf request, uint32_t treeId) {
+        m_server.send(std::move(request), m_sessionId, treeId);
+    }
 
     // The two exchanges of an NTLMSSP logon, for a caller that passes on the messages of an NTLM
     // client to have them checked. They give the session no keys, so nothing else can be done in
