@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/foundation/bytes.h"
+#include "base/rpc/rpc_client.h"
 #include "base/rpc/rpc_error.h"
 #include "base/system/netbuf.h"
 
@@ -34,6 +35,12 @@ inline void putStringPointer(NetBuf& stub, std::string_view text) {
 inline void putCountedBody(NetBuf& stub, std::string_view text) {
     stub.putNdrString(text);
     stub.align(4);
+}
+
+inline PolicyHandle getHandle(NetBuf& reply) {
+    PolicyHandle handle;
+    reply.getBytes(handle.size()).copy(handle.data(), handle.size());
+    return handle;
 }
 
 // The status with which every reply ends. Throws RPCException for a reply without one.

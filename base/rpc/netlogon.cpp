@@ -218,6 +218,9 @@ uint32_t NetLogon::getDomainInfo(const WorkstationInfo& workstation) {
 
 NetLogon::DcNameResult NetLogon::getDcNameEx2(std::string_view server, std::string_view domain,
                                               std::string_view site, uint32_t flags) {
+    LOG_DIAG(logger, "I:dsrGetDcName: server=%s domain=%s site=%s flags=0x%x",
+             std::string(server).c_str(), std::string(domain).c_str(),
+             site.empty() ? "NULL" : std::string(site).c_str(), flags);
     NetBuf request;
     ndr::putStringPointer(request, server);
     request.putUint64(0);  // AccountName, AllowableAccountControlBits
@@ -234,7 +237,14 @@ NetLogon::DcNameResult NetLogon::getDcNameEx2(std::string_view server, std::stri
     LOG_DIAG(logger, "dsrGetDcName returns 0x%x: %s", status,
              winErrorToString(static_cast<int32_t>(status)));
     if (status != ntstatus::SUCCESS) return {status};
-    return {status, readDomainControllerInfo(reply)};
+    DomainControllerInfo dc = readDomainControllerInfo(reply);
+    LOG_DIAG(logger,
+             "dsrGetDcName: server=%s addr=%s addrType=%u guid=%s domain=%s forest=%s dcSite=%s "
+             "clientSite=%s flags=0x%x",
+             dc.controllerName.c_str(), dc.controllerAddress.c_str(), dc.addressType,
+             dc.domainGuid.toRealMSString().c_str(), dc.domainName.c_str(), dc.forestName.c_str(),
+             dc.controllerSite.c_str(), dc.clientSite.c_str(), dc.flags);
+    return {status, std::move(dc)};
 }
 
 NetLogon::TrustsResult NetLogon::getDomainTrusts(std::string_view server) {

@@ -3,6 +3,7 @@
 #include "base/foundation/bytes.h"
 #include "base/kerberos/aes.h"
 #include "base/kerberos/digests.h"
+#include "base/kerberos/keytab.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -56,6 +57,11 @@ std::string NetLogonCredentials::nextAuthenticator() {
 
 bool NetLogonCredentials::isReturnCredential(std::string_view credential) const {
     return isSameDigest(credential, computeCredential(m_storedCredential));
+}
+
+Shredder sessionKeyFromKeytab(std::string_view clientChallenge, std::string_view serverChallenge) {
+    return computeSessionKey(getHostKeytabEntry(false).key,
+                             std::string(clientChallenge).append(serverChallenge));
 }
 
 }  // namespace zorv

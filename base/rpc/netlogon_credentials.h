@@ -41,4 +41,8 @@ private:
     uint32_t m_sequence;
 };
 
+// The session key that this host and a controller derive from these two challenges, with the
+// machine key in the host's keytab. Throws what `getHostKeytabEntry` throws.
+Shredder sessionKeyFromKeytab(std::string_view clientChallenge, std::string_view serverChallenge);
+
 }  // namespace zorv

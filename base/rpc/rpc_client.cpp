@@ -1,10 +1,12 @@
 #include "base/rpc/rpc_client.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
+#include "base/rpc/ndr.h"
 #include "base/rpc/rpc_error.h"
 
 namespace zorv {
@@ -111,6 +113,26 @@ void RPCClient::sendRequest(uint16_t opnum, std::string_view stub) {
 }
 
 std::string RPCClient::recv() { return defragResponse(m_transport->receive()); }
+
+void RPCClient::openPolicyHandle(uint16_t opnum, uint16_t closeOpnum, std::string_view stub) {
+    closePolicyHandle();
+    NetBuf reply(transaction(opnum, stub));
+    if (const uint32_t status = ndr::replyStatus(reply.data()))
+        throwRpcError("RPCClient::openPolicyHandle failed, reason=\"" +
+                          std::string(winErrorToString(static_cast<int32_t>(status))) + '"',
+                      status);
+    m_policyHandle = ndr::getHandle(reply);
+    m_closeOpnum = closeOpnum;
+}
+
+void RPCClient::closePolicyHandle() {
+    if (const auto handle = std::exchange(m_policyHandle, std::nullopt))
+        closeHandle(m_closeOpnum, *handle);
+}
+
+void RPCClient::closeHandle(uint16_t opnum, const PolicyHandle& handle) {
+    transaction(opnum, {handle.data(), handle.size()});
+}
 
 std::string RPCClient::toString() const {
     return VS("Tranport: %s; Security Provider: %s", m_transport->getName(), m_rpcSec->name());

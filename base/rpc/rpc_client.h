@@ -5,7 +5,9 @@
 // the client of further use.
 #pragma once
 
+#include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +16,9 @@
 #include "base/rpc/rpc_transport.h"
 
 namespace zorv {
+
+// A context handle: the server's name for an open object. It is valid until the pipe is closed.
+using PolicyHandle = std::array<char, 20>;
 
 class RPCClient {
 public:
@@ -36,6 +41,15 @@ public:
     void sendRequest(uint16_t opnum, std::string_view stub);
     std::string recv();
 
+    // Calls an operation that returns a handle and a status, and keeps the handle as `policyHandle`
+    // in place of an earlier one, which is closed. `closeOpnum` is the operation that closes it.
+    void openPolicyHandle(uint16_t opnum, uint16_t closeOpnum, std::string_view stub);
+    const std::optional<PolicyHandle>& policyHandle() const { return m_policyHandle; }
+    // Does nothing when no policy handle is open.
+    void closePolicyHandle();
+    // Closes any handle with the operation `opnum`, and ignores the status.
+    void closeHandle(uint16_t opnum, const PolicyHandle& handle);
+
     AuthType authType() const { return m_rpcSec->authType(); }
     // Names the transport and the security provider.
     std::string toString() const;
@@ -49,6 +63,8 @@ private:
     // 0 until the bind is complete.
     size_t m_maxRequestSize = 0;
     uint32_t m_callId = 0;
+    std::optional<PolicyHandle> m_policyHandle;
+    uint16_t m_closeOpnum = 0;
 };
 
 }  // namespace zorv

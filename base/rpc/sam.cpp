@@ -34,12 +34,6 @@ NetBuf requestFor(const std::optional<PolicyHandle>& handle) {
     return request;
 }
 
-PolicyHandle getHandle(NetBuf& reply) {
-    PolicyHandle handle;
-    reply.getBytes(handle.size()).copy(handle.data(), handle.size());
-    return handle;
-}
-
 void putName(NetBuf& request, std::string_view name) {
     request.putNdrUnicodeHeader(name);
     ndr::putCountedBody(request, name);
@@ -83,37 +77,28 @@ NetBuf SAM::call(const char* operation, uint16_t opnum, const NetBuf& request) {
     return NetBuf(reply);
 }
 
-void SAM::closeHandle(const PolicyHandle& handle) {
-    transaction(CLOSE_HANDLE, requestFor(handle).data());
-}
-
 void SAM::connect(std::string_view server, uint32_t desiredAccess) {
-    close();
     NetBuf request;
     ndr::putStringPointer(request, server);
     request.putUint32(desiredAccess);
-    NetBuf reply = call("connect", CONNECT2, request);
-    m_server = getHandle(reply);
-}
-
-void SAM::close() {
-    if (const auto handle = std::exchange(m_server, std::nullopt)) closeHandle(*handle);
+    openPolicyHandle(CONNECT2, CLOSE_HANDLE, request.data());
 }
 
 void SAM::openDomain(uint32_t desiredAccess, const SID& domain) {
     closeDomain();
-    NetBuf request = requestFor(m_server);
+    NetBuf request = requestFor(policyHandle());
     request.putUint32(desiredAccess);
     // The number of sub-authorities, which is the second byte of the SID, goes before it.
     const size_t countAt = request.putUint32(0);
     const size_t sidAt = request.putSID(domain);
     request.putUint32At(request.getUint8At(sidAt + 1), countAt);
     NetBuf reply = call("openDomain", OPEN_DOMAIN, request);
-    m_domain = getHandle(reply);
+    m_domain = ndr::getHandle(reply);
 }
 
 void SAM::closeDomain() {
-    if (const auto handle = std::exchange(m_domain, std::nullopt)) closeHandle(*handle);
+    if (const auto handle = std::exchange(m_domain, std::nullopt))
+        closeHandle(CLOSE_HANDLE, *handle);
 }
 
 uint32_t SAM::lookupNamesInDomain(std::string_view name) {
@@ -134,7 +119,7 @@ SAM::NewUser SAM::createUser2(std::string_view name, uint32_t accountType, uint3
     request.putUint32(accountType);
     request.putUint32(desiredAccess);
     NetBuf reply = call("createUser2", CREATE_USER2_IN_DOMAIN, request);
-    closeHandle(getHandle(reply));
+    closeUser(ndr::getHandle(reply));
     return {reply.getUint32(), reply.getUint32()};
 }
 
@@ -143,8 +128,10 @@ PolicyHandle SAM::openUser(uint32_t relativeId, uint32_t desiredAccess) {
     request.putUint32(desiredAccess);
     request.putUint32(relativeId);
     NetBuf reply = call("openUser", OPEN_USER, request);
-    return getHandle(reply);
+    return ndr::getHandle(reply);
 }
+
+void SAM::closeUser(const PolicyHandle& user) { closeHandle(CLOSE_HANDLE, user); }
 
 uint32_t SAM::queryInformationUser(const PolicyHandle& user) {
     NetBuf request = requestFor(user);

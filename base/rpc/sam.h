@@ -2,7 +2,6 @@
 // that the controller refuses throws RPCException with its status.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,9 +12,6 @@
 
 namespace zorv {
 
-// The server's name for something that is open. It forgets them all when the pipe is closed.
-using PolicyHandle = std::array<char, 20>;
-
 class SAM final : public RPCClient {
 public:
     using RPCClient::RPCClient;
@@ -25,7 +21,7 @@ public:
 
     // The server, and then one of its domains. Closing what is not open does nothing.
     void connect(std::string_view server, uint32_t desiredAccess);
-    void close();
+    void close() { closePolicyHandle(); }
     void openDomain(uint32_t desiredAccess, const SID& domain);
     void closeDomain();
 
@@ -37,7 +33,7 @@ public:
     };
     NewUser createUser2(std::string_view name, uint32_t accountType, uint32_t desiredAccess);
     PolicyHandle openUser(uint32_t relativeId, uint32_t desiredAccess);
-    void closeUser(const PolicyHandle& user) { closeHandle(user); }
+    void closeUser(const PolicyHandle& user);
 
     // The account control bits, in the numbering of SAMR (USER_CONTROL_INFORMATION).
     uint32_t queryInformationUser(const PolicyHandle& user);
@@ -46,9 +42,7 @@ public:
 private:
     // Returns the reply; `operation` is for the message of the exception.
     NetBuf call(const char* operation, uint16_t opnum, const NetBuf& request);
-    void closeHandle(const PolicyHandle& handle);
 
-    std::optional<PolicyHandle> m_server;
     std::optional<PolicyHandle> m_domain;
 };
 
