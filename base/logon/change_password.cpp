@@ -18,6 +18,7 @@
 #include "base/tickets/user_keys.h"
 #include "base/tickets/verify_credentials.h"
 #include "base/users/password_times.h"
+#include "base/users/user_helper.h"
 
 namespace zorv {
 
@@ -51,6 +52,29 @@ void dropOfflineVerifiers(const ADObject& user) {
                                            PN::ZORV_HASHTIMESTAMP};
     for (const std::string& name : hash) user.erase(name);
     dcCache().storeUpdateAttrs(user, hash, ZorvCache::Indexes::keep);
+}
+
+// Each Unix identity of an account is a cached object of its own. No index leads from the account
+// to its further identities, so this walks over all cached users.
+ADObjectList otherIdentitiesOf(const ADObject& user) {
+    ADObjectList others;
+    if (cacheKey(user) != user.guid())
+        if (const ADObject main = dcCache().fetch(user.guid()); isUsable(main))
+            others.push_back(main);
+    const UserObjectHelper& users = UserObjectHelper::instance();
+    std::string position;
+    try {
+        for (ADObject other = users.getFirstByName(position); !other.isNull();
+             other = users.getNextByName(position)) {
+            const Guid key = cacheKey(other);
+            if (other.guid() == user.guid() && key != user.guid() && key != cacheKey(user))
+                others.push_back(other);
+        }
+    } catch (const IOException& e) {
+        LOG(logger, WARN, "Unable to find the other identities of %s: %s", user.dn().c_str(),
+            e.what());
+    }
+    return others;
 }
 
 // Reads the user anew, logs on with the new password, and caches the user with its new times.
@@ -114,10 +138,7 @@ void checkAdminLogon(krb5_error_code code) {
 void forgetOldPassword(ADObject user) {
     clearAllUserAuthInfo(getKerberosName({}, user));
     dropOfflineVerifiers(user);
-    // A second Unix identity has a cached object of its own, beside the account's.
-    if (cacheKey(user) != user.guid())
-        if (const ADObject account = dcCache().fetch(user.guid()); isUsable(account))
-            dropOfflineVerifiers(account);
+    for (const ADObject& other : otherIdentitiesOf(user)) dropOfflineVerifiers(other);
     dcCache().sync();
 }
 

@@ -14,6 +14,7 @@
 #include "base/kerberos/salt.h"
 #include "base/kerberos/user_names.h"
 #include "base/logon/allowed_users.h"
+#include "base/tickets/saved_ticket.h"
 #include "base/users/attribute_lists.h"
 
 namespace zorv {
@@ -61,6 +62,41 @@ void dropTicketsOfFormerUsers(const std::set<Guid>& last, const std::set<Guid>& 
     if (cleaned) LOG(logger, DEBUG, "cleaned up preval tickets for %d users", cleaned);
 }
 
+struct ServiceTicket {
+    std::string encoded;
+    std::string keyHash;
+};
+
+ServiceTicket requestTicket(ADObject user) {
+    const std::string name = getKerberosName({}, user);
+    const std::string spn =
+        Props().getProperty(PN::QUORAD_PREVALIDATE_SERVICE, "preval") + "/" + name;
+    const JoinedDomainPtr joined = requireJoinedDomain();
+    const KerberosContext context = cloneAgentContext();
+    if (!hasValidTgt(context, joined->ccacheName)) getInitCreds({.force = true});
+
+    const KerberosCCacheHolder cache = resolveCCache(context, joined->ccacheName);
+    const KerberosPrincipal client = parsePrincipal(context, joined->principal);
+    const KerberosPrincipal server = parsePrincipal(context, spn);
+    krb5_creds request{};
+    request.client = client;
+    request.server = server;
+    krb5_creds* ticket = nullptr;
+    const krb5_error_code code = withKdcFailover(
+        [&] { return krb5_get_credentials(context, KRB5_GC_NO_STORE, cache, &request, &ticket); });
+    if (code == KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN)
+        throw NotFoundException(
+            VS("Unable to get a service ticket for prevalidated user '%s' using SPN '%s'.  Check "
+               "that the user has the required SPN registered.  Off-line prevalidation will be "
+               "disabled for this user",
+               name.c_str(), spn.c_str()),
+            0);
+    checkKerberos(code, "get credentials");
+    LOG(logger, DEBUG, "Successfully got user service ticket for '%s'", name.c_str());
+    const KerberosCreds creds = takeCreds(context, ticket);
+    return {std::string(textOf(creds->ticket)), sessionKeyHash(*creds)};
+}
+
 void saveTicket(const ADObject& user) {
     const std::string upn = user.getString(PN::AD_USERPRINCIPALNAME);
     const std::string usn = user.getString(PN::AD_USNCHANGED);
@@ -72,7 +108,9 @@ void saveTicket(const ADObject& user) {
     }
     LOG(logger, DEBUG, "Updating user service ticket for user '%s'", upn.c_str());
     try {
-        user[PN::ZORV_USERSERVICETICKET] = getUserServiceTicket(user);
+        const ServiceTicket ticket = requestTicket(user);
+        user[PN::ZORV_USERSERVICETICKET] = ticket.encoded;
+        user[TICKET_KEY_HASH_ATTRIBUTE] = ticket.keyHash;
     } catch (const NotFoundException&) {
         // No later run would replace it, so it would accept a former password for ever.
         dropUserServiceTicket(user);
@@ -81,7 +119,8 @@ void saveTicket(const ADObject& user) {
     user[PN::ZORV_USERSALT] = getUserKDCSalt(user);
     user[PN::ZORV_TICKETUSN] = usn;
     dcCache().storeUpdateAttrs(user,
-                               {PN::ZORV_USERSERVICETICKET, PN::ZORV_USERSALT, PN::ZORV_TICKETUSN},
+                               {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
+                                PN::ZORV_USERSALT, PN::ZORV_TICKETUSN},
                                ZorvCache::Indexes::keep);
     LOG(logger, DEBUG, "Updated user service ticket for user '%s'", upn.c_str());
 }
@@ -125,34 +164,7 @@ void updateUserServiceTickets() {
     dcCache().sync();
 }
 
-std::string getUserServiceTicket(ADObject user) {
-    const std::string name = getKerberosName({}, user);
-    const std::string spn =
-        Props().getProperty(PN::QUORAD_PREVALIDATE_SERVICE, "preval") + "/" + name;
-    const JoinedDomainPtr joined = requireJoinedDomain();
-    const KerberosContext context = cloneAgentContext();
-    if (!hasValidTgt(context, joined->ccacheName)) getInitCreds({.force = true});
-
-    const KerberosCCacheHolder cache = resolveCCache(context, joined->ccacheName);
-    const KerberosPrincipal client = parsePrincipal(context, joined->principal);
-    const KerberosPrincipal server = parsePrincipal(context, spn);
-    krb5_creds request{};
-    request.client = client;
-    request.server = server;
-    krb5_creds* ticket = nullptr;
-    const krb5_error_code code = withKdcFailover(
-        [&] { return krb5_get_credentials(context, KRB5_GC_NO_STORE, cache, &request, &ticket); });
-    if (code == KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN)
-        throw NotFoundException(
-            VS("Unable to get a service ticket for prevalidated user '%s' using SPN '%s'.  Check "
-               "that the user has the required SPN registered.  Off-line prevalidation will be "
-               "disabled for this user",
-               name.c_str(), spn.c_str()),
-            0);
-    checkKerberos(code, "get credentials");
-    LOG(logger, DEBUG, "Successfully got user service ticket for '%s'", name.c_str());
-    return std::string(textOf(takeCreds(context, ticket)->ticket));
-}
+std::string getUserServiceTicket(ADObject user) { return requestTicket(user).encoded; }
 
 std::string getUserKDCSalt(ADObject user) {
     const std::string name = getKerberosName({}, user);
@@ -167,10 +179,10 @@ std::string getUserKDCSalt(ADObject user) {
 }
 
 void dropUserServiceTicket(const ADObject& user) {
-    user.erase(PN::ZORV_USERSERVICETICKET);
-    user.erase(PN::ZORV_TICKETUSN);
-    dcCache().storeUpdateAttrs(user, {PN::ZORV_USERSERVICETICKET, PN::ZORV_TICKETUSN},
-                               ZorvCache::Indexes::keep);
+    const std::vector<std::string> names = {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
+                                            PN::ZORV_TICKETUSN};
+    for (const std::string& name : names) user.erase(name);
+    dcCache().storeUpdateAttrs(user, names, ZorvCache::Indexes::keep);
 }
 
 }  // namespace zorv

@@ -1,11 +1,10 @@
 #include "base/logon/renewal.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <mutex>
 
 #include "base/foundation/config_keys.h"
+#include "base/foundation/file_stamp.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
@@ -141,26 +140,20 @@ public:
         return keytabs;
     }
     void add(const std::string& path, const std::string& principal) {
-        std::string version = versionOf(path);
+        const std::optional<FileStamp> version = stampOf(path.c_str());
         const std::lock_guard hold(m_mutex);
-        m_versions[{path, principal}] = std::move(version);
+        m_versions[{path, principal}] = version;
     }
     bool contains(const std::string& path, const std::string& principal) const {
-        const std::string version = versionOf(path);
+        const std::optional<FileStamp> version = stampOf(path.c_str());
         const std::lock_guard hold(m_mutex);
         const auto refused = m_versions.find({path, principal});
         return refused != m_versions.end() && refused->second == version;
     }
 
 private:
-    static std::string versionOf(const std::string& path) {
-        struct stat status {};
-        stat(path.c_str(), &status);
-        return VS("%lu %ld.%ld", status.st_ino, status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
-    }
-
     mutable std::mutex m_mutex;
-    std::map<std::pair<std::string, std::string>, std::string> m_versions;
+    std::map<std::pair<std::string, std::string>, std::optional<FileStamp>> m_versions;
 };
 
 // `account` may have enctypes of its own in the configuration.

@@ -11,9 +11,18 @@
 
 namespace zorv {
 
-// Returns when the password is the user's. Throws BaseException 1030 when it is not, BaseException
-// 1033 when the user has no saved ticket, and KerberosException when the ticket is damaged.
-// `userName` is for messages.
+// The attribute that holds the `sessionKeyHash` of the saved ticket. A KDC's reply protects the
+// session key but not the ticket, so without it an attacker on the network could have a ticket
+// saved that is encrypted with a password of the attacker's choice.
+inline constexpr char TICKET_KEY_HASH_ATTRIBUTE[] = "_ticketKeyHash";
+
+// The SHA-256 of the session key in `creds`, in hex.
+std::string sessionKeyHash(const krb5_creds& creds);
+
+// Returns when `password` is the user's. Throws BaseException INVALID_PASSWORD when it is not or
+// the ticket has another session key than the KDC sent, BaseException SERVICE_TICKET_NOT_CACHED
+// when the user has no saved ticket, and KerberosException when the ticket is damaged. `userName`
+// is only used in messages.
 void validateUserServiceTicket(krb5_context context, const std::string& userName,
                                std::string_view password, const ADObject& user);
 

@@ -138,10 +138,18 @@ TEST_F(Tickets, ThatWereSavedTellTheRightPassword) {
     };
     EXPECT_EQ(check("Machine.password"), result::SERVICE_TICKET_NOT_CACHED);
     host["_userSalt"] = "CORP.TESThosthost1.corp.test";
-    host["_userServiceTicket"] = textOf(getS4Ucred(context, ann, MACHINE_CACHE)->ticket);
+    const KerberosCreds issued = getS4Ucred(context, ann, MACHINE_CACHE);
+    host["_userServiceTicket"] = textOf(issued->ticket);
+    EXPECT_EQ(check("Machine.password"), 0);
+    host["_ticketKeyHash"] = sessionKeyHash(*issued);
     EXPECT_EQ(check("Machine.password"), 0);
     EXPECT_EQ(check("machine.password"), result::INVALID_PASSWORD);
     EXPECT_EQ(check(""), result::INVALID_PASSWORD);
+
+    // As if the ticket had been replaced on its way from the KDC.
+    issued->keyblock.contents[0] ^= 1;
+    host["_ticketKeyHash"] = sessionKeyHash(*issued);
+    EXPECT_EQ(check("Machine.password"), result::INVALID_PASSWORD);
 }
 
 TEST_F(Tickets, ComeFromOnePasswordServerWhileItIsPinned) {

@@ -8,6 +8,7 @@
 #include "base/foundation/properties.h"
 #include "base/kerberos/user_names.h"
 #include "base/locate/thread_context.h"
+#include "base/tickets/saved_ticket.h"
 #include "base/users/account_state.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
@@ -34,9 +35,9 @@ constexpr std::string_view LAST_DECISION[] = {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRI
                                               PN::ZORV_ZONEVISIBLE, PN::ZORV_USERREALSHELL,
                                               SANDBOXED_ATTRIBUTE};
 constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT};
-constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP, PN::AD_PWDLASTSET,
-                                           PN::ZORV_USERSERVICETICKET, PN::ZORV_TICKETUSN,
-                                           PN::ZORV_USERSALT};
+constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP,     PN::AD_PWDLASTSET,
+                                           PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
+                                           PN::ZORV_TICKETUSN,         PN::ZORV_USERSALT};
 constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLOGIN};
 // No directory tells these of a placeholder.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,

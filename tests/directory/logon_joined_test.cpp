@@ -289,16 +289,19 @@ TEST_F(Logons, WithAnOldPasswordEndUnderEveryNameOfTheAccount) {
     const ADObject first = findUserByName("tess@corp.test"), second = findUserByName("tess2");
     ASSERT_NE(cacheKey(first), cacheKey(second));
     ASSERT_EQ(logOnOffline("tess@corp.test"), 0);
-    // What the daemon keeps of a user who has logged on.
-    for (const ADObject& user : {first, second}) {
-        user["_passwordHash"] = "hash of the old password";
-        dcCache().store(user);
-    }
+    EXPECT_NE(dcCache().fetch(first.guid()).getString("_ticketKeyHash"), "");
 
-    ASSERT_EQ(reset("tess2", NEW_PASSWORD), 0);
-    EXPECT_EQ(logOnOffline("tess@corp.test"), SERVICE_TICKET_NOT_CACHED);
-    for (const ADObject& user : {first, second})
-        EXPECT_EQ(dcCache().fetch(cacheKey(user)).getString("_passwordHash"), "");
+    for (const char* name : {"tess2", "tess@corp.test"}) {
+        // What the daemon keeps of a user who has logged on.
+        for (const ADObject& user : {first, second}) {
+            user["_passwordHash"] = "hash of the old password";
+            dcCache().storeUpdateAttrs(user, {"_passwordHash"}, ZorvCache::Indexes::keep);
+        }
+        ASSERT_EQ(reset(name, NEW_PASSWORD), 0);
+        EXPECT_EQ(logOnOffline("tess@corp.test"), SERVICE_TICKET_NOT_CACHED);
+        for (const ADObject& user : {first, second})
+            EXPECT_EQ(dcCache().fetch(cacheKey(user)).getString("_passwordHash"), "") << name;
+    }
 }
 
 TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
