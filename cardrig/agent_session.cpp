@@ -28,7 +28,7 @@ std::string takeText(char* text) {
     return text ? text : "";
 }
 
-// As RFC 4515 has it.
+// Escapes a value for an LDAP filter as RFC 4515 prescribes.
 std::string escapedForFilter(std::string_view value) {
     std::string escaped;
     for (const char c : value)

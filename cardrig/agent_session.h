@@ -1,4 +1,4 @@
-// What cardrig asks the agent daemon.
+// The queries that cardrig sends to the agent daemon.
 #pragma once
 
 #include <cstdint>
@@ -11,21 +11,22 @@
 namespace smartcard {
 
 struct SamAccount {
-    // Empty when there is no such user or the daemon could not be asked.
+    // The sAMAccountName; empty when there is no such user or the daemon could not be asked.
     std::string name;
     // Whether the user has a Unix name in this host's zone.
     bool zoned = false;
 };
 SamAccount GetSamAccountName(const std::string& name);
 
-// The distinguished names of the accounts that have `mapping` in their `altSecurityIdentities`.
-// Failures are logged, and what was read before them is returned.
+// Returns the distinguished names of the accounts that have `mapping` in their
+// `altSecurityIdentities`. After a failure, which is logged, the names that were read so far are
+// returned.
 std::vector<std::string> getMappedUsers(const std::string& mapping);
 
-// The functions of both classes throw VXQ::Exception, with `failure` as its text where they take
-// one.
+// The members of the two classes below throw VXQ::Exception. A parameter `failure` is the text of
+// that exception.
 
-// A user of the directory. It must not outlive its session.
+// A directory user as the agent has returned it. The object must not outlive its session.
 class AgentObject final {
 public:
     AgentObject(VxqSession* session, VxqObject* object)
@@ -44,8 +45,8 @@ class AgentSession final {
 public:
     AgentSession();
 
-    // Waits while the agent is still finding out, and tells whether the domain answers now. From
-    // then on, look-ups ask the directory before the agent's cache.
+    // Returns whether the agent is connected to the domain, and waits first if the agent is still
+    // connecting. From then on, look-ups ask the directory before the agent's cache.
     bool reachesDomain();
     AgentObject findUser(const std::string& name, const std::string& failure);
     std::string kerberosName(const std::string& samName);

@@ -6,7 +6,7 @@
 
 namespace smartcard {
 
-// While this lives, the module at BRIDGE_PATH shows the identity's certificate and key.
+// As long as this object lives, the module at BRIDGE_PATH shows the identity's certificate and key.
 class BridgedIdentity final {
 public:
     // Throws smartcard::Exception when the bridge can't be loaded.

@@ -19,7 +19,7 @@ using namespace zorv;
 using Options = KerberosHandle<krb5_get_init_creds_opt*, krb5_get_init_creds_opt_free>;
 using Exchange = KerberosHandle<krb5_init_creds_context, krb5_init_creds_free>;
 
-// The KDC cuts it down to what its policy allows.
+// The ticket lifetime to ask for. The KDC cuts it down to what its policy allows.
 constexpr krb5_deltat LIFETIME = 365 * 24 * 3600;
 
 // What the library ends with when it can't use the KDC's reply. Once in some hundred exchanges the
@@ -32,7 +32,7 @@ void check(krb5_error_code code, const char* function) {
     if (code) throw PkinitException(code, function + std::string(" failed"));
 }
 
-// As an enterprise name, which the KDC also finds among user principal names.
+// Parses `principal` as an enterprise name, which the KDC also finds among user principal names.
 KerberosPrincipal parseClient(krb5_context context, const std::string& principal) {
     KerberosPrincipal client(context);
     check(krb5_parse_name_flags(context, principal.c_str(), KRB5_PRINCIPAL_PARSE_ENTERPRISE,

@@ -1,4 +1,4 @@
-// A ticket for a card. The Kerberos library's PKINIT plug-in speaks the protocol.
+// Gets a TGT with a smart card. The Kerberos library's PKINIT plug-in speaks the protocol.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace smartcard {
 
-// What the KDC's certificate must be meant for.
+// The extended key usage that the KDC's certificate must have.
 enum class KdcUsage { anyServer, kdc };
 
 // Gets a TGT for `principal`, "account@REALM". The KDC's certificate must come from an authority in

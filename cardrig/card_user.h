@@ -1,4 +1,4 @@
-// The user that a card logs on, as the agent knows them.
+// The directory user whom a card logs on, as the agent knows that user.
 #pragma once
 
 #include <sys/types.h>
@@ -9,11 +9,11 @@
 
 namespace smartcard {
 
-// Every function throws VXQ::Exception when the agent doesn't tell.
+// Every member throws VXQ::Exception when the agent doesn't return the value.
 class CardUser final {
 public:
-    // Looks `name` up. Messages call the user `shownAs`. Also throws when the user's Unix name
-    // could not be a file's name.
+    // Looks up the user `name`. Error messages call the user `shownAs`. Also throws when the user's
+    // Unix name is not safe as a file name.
     CardUser(AgentSession& session, const std::string& name, const std::string& shownAs);
 
     const std::string& unixName() const { return m_unixName; }

@@ -12,7 +12,8 @@ namespace {
 zorv::LogCategory logger("smartcard.cert");
 zorv::LogCategory nameLogger("smartcard.cert.static");
 
-// Empty when the text holds a zero byte: "victim@corp\0x" must not pass for the victim.
+// Returns the text, or an empty string when it holds a zero byte: "victim@corp\0x" must not pass
+// for the victim.
 std::string nameOf(const ASN1_STRING* text) {
     const std::string name(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
                            ASN1_STRING_length(text));

@@ -20,14 +20,15 @@ using DistinguishedName = std::vector<NameAttribute>;
 
 class Certificate final {
 public:
-    // No certificate, as for a key that has none on the card: without names, usages or validity.
+    // An empty object, for a key that has no certificate on the card. It has no names, usages or
+    // validity.
     Certificate() = default;
     // Shares `x509` with the caller.
     explicit Certificate(X509* x509);
-    // Throws smartcard::Exception when the bytes are no certificate.
+    // Throws smartcard::Exception when `bytes` is not a DER-encoded certificate.
     static Certificate fromDer(std::string_view bytes);
 
-    // Both are null when there is no certificate.
+    // Both return null for an empty object.
     X509* getX509() const { return m_x509.get(); }
     EVP_PKEY* getPublicKey() const;
     std::string toDer() const;
@@ -38,17 +39,18 @@ public:
     const std::string& upn() const { return m_upn; }
     const std::string& email() const { return m_email; }
 
-    // In the form "/DC=test/CN=ann", which is ambiguous and only for showing.
+    // The names in the form "/DC=test/CN=ann". That form is ambiguous, so use it only for display.
     std::string subjectName() const;
     std::string issuerName() const;
-    // In the certificate's order. Empty when a value can't be read.
+    // The attributes of the names, in the certificate's order. The list is empty when a value can't
+    // be read.
     DistinguishedName subjectAttributes() const;
     DistinguishedName issuerAttributes() const;
 
     // Whether the extended key usage lists smart-card logon by name.
     bool isForLogon() const { return m_smartCardLogon; }
 
-    // In UTC.
+    // The start and the end of the certificate's validity, in UTC.
     tm validStartTime() const;
     tm validEndTime() const;
 

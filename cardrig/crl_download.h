@@ -1,4 +1,4 @@
-// Keeps revocation lists coming: a separate program of the product fetches them in the background.
+// Starts the download of revocation lists. A separate program fetches them in the background.
 #pragma once
 
 #include "cardrig/certificate.h"

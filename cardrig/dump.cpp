@@ -17,7 +17,7 @@ using zorv::VS;
 
 constexpr std::string_view TEST_DATA = "12345";
 
-// Prints lines at one depth. Those that speak against the certificate begin with "**".
+// Prints lines at one level of indentation. Lines that report a problem begin with "**".
 class Printer final {
 public:
     explicit Printer(int indentation) : m_indentation(indentation) {}

@@ -7,8 +7,9 @@ namespace smartcard {
 
 enum class DirectoryNames { lookUp, skip };
 
-// Writes to standard output, for each certificate: its names and whose they are in the directory,
-// its validity and its issuers, and whether the card's key works with it.
+// Writes the report to standard output. For each certificate it shows the names and the directory
+// users that they belong to, the validity, the issuers, and whether the card's key works with the
+// certificate.
 void SCDump(const SmartCardManager& manager, DirectoryNames names);
 
 }  // namespace smartcard

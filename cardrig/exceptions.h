@@ -17,7 +17,7 @@ public:
     using Exception::Exception;
 };
 
-// The card has no certificate for logon, or none of a user of this zone.
+// The card has no logon certificate, or no certificate that belongs to a user of this zone.
 class CertificateNotFoundException final : public CertificateException {
 public:
     using CertificateException::CertificateException;
@@ -53,7 +53,8 @@ public:
     const int code;
 };
 
-// No failure: the logon has succeeded without the domain, and so without a ticket.
+// Reports a success, not a failure: the user has logged on without the domain, and so has no
+// ticket.
 class OfflineLogon final : public Exception {
 public:
     OfflineLogon();

@@ -34,7 +34,7 @@ unsigned char* bytesOf(std::string_view data) {
 
 struct CardOperation {
     const char* function;
-    // Tells in the text for CKR_BUFFER_TOO_SMALL which operation it was.
+    // Names the operation in the error text for CKR_BUFFER_TOO_SMALL.
     const char* place;
     CK_C_SignInit CK_FUNCTION_LIST::*begin;
     CK_C_Sign CK_FUNCTION_LIST::*finish;

@@ -9,7 +9,8 @@
 
 namespace smartcard {
 
-// The private key works on the card, the public one here.
+// Selects the key of an operation. The card works with the private key, this process with the
+// public key.
 enum class Key { privateKey, publicKey };
 
 class Identity final {
@@ -29,7 +30,7 @@ public:
     std::string encrypt(std::string_view data, Key key) const;
     std::string decrypt(std::string_view data, Key key) const;
 
-    // Whether the card's key is the certificate's: it must sign fresh random bytes.
+    // Whether the card holds the certificate's private key. The card must sign fresh random bytes.
     bool provesPrivateKey() const;
 
 private:

@@ -21,7 +21,7 @@
 #include "cardrig/run.h"
 
 #ifdef VELMORA_SANITIZED
-// The search for leaks must trace the process, which this one forbids.
+// Turns the leak checker off: it must trace the process, which this program forbids.
 extern "C" __attribute__((visibility("default"))) int __lsan_is_turned_off() { return 1; }
 #endif
 
@@ -70,7 +70,8 @@ void resetProcess() {
     if (chdir("/") != 0) throwSystemError("Cannot change to /");
 }
 
-// For good. The caller can't look into the process either, which will hold somebody's ticket.
+// Gives up root permanently. The caller can't trace the process either, since it will hold a user's
+// ticket.
 bool giveUpRoot() {
     const uid_t user = getuid();
     if (setresuid(user, user, user) == 0 && prctl(PR_SET_DUMPABLE, 0) == 0) return true;

@@ -12,15 +12,15 @@ namespace smartcard {
 
 class SmartCardManager final {
 public:
-    // Loads the module, which must be root's alone, and logs in to the first card that it shows.
-    // The PIN goes to the card once; without `pin`, the user is asked for it. Throws
-    // smartcard::Exception "No smartcard present." or "init failed", and the log has the cause.
+    // Loads the module, which only root may be able to change, and logs in to the first card that
+    // the module shows. The PIN is sent to the card once; without `pin`, the user is asked for it.
+    // Throws smartcard::Exception "No smartcard present." or "init failed", and logs the cause.
     explicit SmartCardManager(std::string modulePath, std::optional<std::string_view> pin = {});
     SmartCardManager(const SmartCardManager&) = delete;
     SmartCardManager& operator=(const SmartCardManager&) = delete;
     ~SmartCardManager() { cleanup(); }
 
-    // Never empty.
+    // The card's keys with their certificates. The list is never empty.
     const std::vector<Identity>& getIdentities() const { return m_identities; }
     // The label of the card.
     const std::string& cardName() const { return m_cardName; }

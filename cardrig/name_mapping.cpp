@@ -66,7 +66,7 @@ std::string takeValue(const std::string& type, std::string_view& rest,
     }
 }
 
-// Empty when the text is no name.
+// Parses a distinguished name. Returns an empty name when `text` is malformed.
 DistinguishedName parseName(std::string_view text, std::string_view separators) {
     DistinguishedName name;
     for (size_t start; (start = text.find_first_not_of(separators)) != std::string_view::npos;) {
@@ -97,7 +97,7 @@ std::string withCommas(const DistinguishedName& name) {
 
 bool mappingMatches(std::string_view mapping, const Certificate& certificate) {
     const size_t subject = mapping.find(SUBJECT_MARK);
-    // Without marks it is a subject in OpenSSL's form.
+    // A value without "<I>" and "<S>" is a subject in OpenSSL's form.
     if (subject == std::string_view::npos)
         return mapping.starts_with('/') &&
                isSameName(parseName(mapping, "/,"), certificate.subjectAttributes());

@@ -13,7 +13,7 @@ namespace smartcard {
 // compared attribute by attribute, without regard to case.
 bool mappingMatches(std::string_view mapping, const Certificate& certificate);
 
-// The value that names the certificate by issuer and subject.
+// Returns the `altSecurityIdentities` value that names the certificate by issuer and subject.
 std::string mappingOf(const Certificate& certificate);
 
 }  // namespace smartcard

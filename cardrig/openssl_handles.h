@@ -1,4 +1,4 @@
-// Owners of what OpenSSL hands out.
+// Smart pointers for OpenSSL's objects, and the text of OpenSSL's errors.
 #pragma once
 
 #include <openssl/err.h>
@@ -24,7 +24,7 @@ inline void freeBytes(void* bytes) { OPENSSL_free(bytes); }
 using CertificateListPtr = OpenSslPtr<STACK_OF(X509), freeCertificates>;
 using CrlListPtr = OpenSslPtr<STACK_OF(X509_CRL), freeCrls>;
 
-// The text of the oldest error that this thread has not looked at. The later ones are dropped.
+// Returns the text of the oldest error in this thread's OpenSSL error queue, and empties the queue.
 inline std::string takeOpenSslError() {
     char text[256];
     ERR_error_string_n(ERR_get_error(), text, sizeof text);

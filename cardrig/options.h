@@ -8,17 +8,17 @@
 
 namespace smartcard {
 
-// No option selects the last four.
+// What a run does. No command-line option selects `enable`, `disable`, `status` or `dump`.
 enum class Mode { none, pkinit, altpkinit, enable, disable, status, dump };
 
 struct Options {
     Mode mode = Mode::none;
-    // For `altpkinit`.
+    // The user whom `Mode::altpkinit` logs on.
     std::optional<std::string> unixName{};
     LogonOptions logon{};
 };
 
-// Nothing, after the usage text, when the command line is wrong.
+// Parses the command line. When it is wrong, prints the usage text and returns nothing.
 std::optional<Options> parseOptions(int argc, char** argv);
 void printUsage();
 

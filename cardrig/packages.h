@@ -11,16 +11,18 @@ struct PkgInfo {
     const char* pkgName;
     // The package is needed from this major release of the operating system on.
     int minOsRelease;
-    // The oldest version ("3.11.9") and package release that will do; null when any will.
+    // The oldest version ("3.11.9") and package release that are accepted; null accepts any.
     const char* minVersion = nullptr;
     const char* minRelease = nullptr;
 
-    // Unless the status is `fine`, `message` gets the line that says what is wrong.
+    // Checks the installed package. Unless the status is `fine`, `message` is set to a line that
+    // says what is wrong.
     Status checkStatus(int osRelease, std::string& message) const;
 };
 
-// Writes to standard error what is wrong with the packages, followed by the list of all that are
-// needed. Returns false when one is missing; a version that is too old is only told.
+// Checks all needed packages. Problems are written to standard error, followed by the list of the
+// needed packages. Returns false when a package is missing; a version that is too old is only
+// reported.
 bool checkPackages(int osRelease);
 
 }  // namespace smartcard

@@ -32,7 +32,8 @@ std::optional<Lines> readLines(const std::string& path) {
     }
 }
 
-// Walks over the rules of a file. With `copy`, the lines that it passes over are added to that.
+// Walks over the rules of a file. When `copy` is given, the lines that are skipped are appended to
+// it.
 class RuleCursor final {
 public:
     explicit RuleCursor(const Lines& lines, Lines* copy = nullptr) : m_rest(lines), m_copy(copy) {}
@@ -153,8 +154,8 @@ Lines PAMHelper::withBlocksAtTop(const Lines& lines) const {
     return output;
 }
 
-// The stock lines as the file had them, with their own controls and comments. Where the backup
-// doesn't tell, they are the table's.
+// Returns the stock lines as the file had them, with their own controls and comments. A line that
+// the backup doesn't have is taken from the table.
 Lines PAMHelper::replacedLines() const {
     const Lines backup = readLines(backupPath()).value_or(Lines());
     Lines replaced;

@@ -1,5 +1,5 @@
-// A PAM service file in which smart-card logon is switched on by putting blocks of rules in the
-// place of some of its stock rules, and off by taking them out again.
+// Edits one PAM service file. Enabling smart-card logon replaces some of the file's stock rules by
+// blocks of rules, and disabling restores the stock rules.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@
 
 namespace smartcard {
 
-// The first three are also exit statuses.
+// The state of a PAM file. The first three values are also exit statuses.
 enum class PamStatus : int {
     enabled = 0,         // every block is there
     disabled = 112,      // a block is missing, and the stock rules are as expected
@@ -18,10 +18,10 @@ enum class PamStatus : int {
     unreadable = -6,
 };
 
-// A run of rules as it stands in an enabled file.
+// A block of consecutive rules, as it stands in an enabled file.
 struct PAMBlob {
     std::vector<PAMLine> before;
-    // Takes the place of the stock rule.
+    // The rule that takes the place of the stock rule.
     PAMLine anchor;
     std::vector<PAMLine> after{};
 
@@ -30,7 +30,7 @@ struct PAMBlob {
 
 struct StockLine {
     PAMLine rule;
-    // The file may have this rule with any control.
+    // Whether the rule matches whatever its control field is in the file.
     bool anyControl = false;
 
     bool matches(PAMLine candidate) const;
@@ -38,7 +38,8 @@ struct StockLine {
 
 class PAMHelper final {
 public:
-    // Each block has its stock line. Without any stock lines, the blocks go to the top of the file.
+    // `blobs[i]` replaces `stockLines[i]`. When `stockLines` is empty, the blocks go to the top of
+    // the file.
     PAMHelper(std::string path, std::vector<StockLine> stockLines, std::vector<PAMBlob> blobs);
 
     const std::string& path() const { return m_path; }
@@ -47,7 +48,7 @@ public:
     // Prepares the changed content in memory. Returns false when the file can't be read or, when
     // disabling, holds only a part of a block.
     bool changeStatus(bool enable);
-    // The status of the prepared content; `unreadable` when there is none.
+    // The status of the prepared content; `unreadable` when no content is prepared.
     PamStatus doTempStatus() const;
     // Replaces the file by the prepared content in one step. Enabling leaves the old content in a
     // backup beside it, which disabling removes. Returns false, with the file as it was, on

@@ -7,19 +7,19 @@
 
 namespace smartcard {
 
-// Follows every rule that cardrig has written.
+// The comment that follows every rule that cardrig has written.
 inline constexpr std::string_view PAM_MARKER = "# LINE ADDED BY CARDRIG - PLEASE DO NOT REMOVE";
 
 struct PAMLine {
-    // Any text gives a rule; what the text lacks stays empty. A comment at its end is dropped.
+    // Parses one line, and never fails: missing fields stay empty. A comment at the end is dropped.
     explicit PAMLine(std::string_view text);
 
     // The rule with tabs between its parts and a blank after each argument.
     std::string print() const;
-    // Turns this rule into `other`, but keeps its own arguments. Those of `other` are added unless
-    // all of them are there.
+    // Turns this rule into `other`, but keeps this rule's arguments. The arguments of `other` are
+    // appended unless this rule has all of them already.
     void apply(const PAMLine& other);
-    // Turns this rule into `other`, and keeps those of its own arguments that `other` doesn't have.
+    // Turns this rule into `other`, but keeps this rule's arguments that `other` doesn't have.
     void unapply(const PAMLine& other);
 
     bool operator==(const PAMLine&) const = default;

@@ -7,8 +7,8 @@
 
 namespace smartcard {
 
-// The files of that major release of the operating system, and those of the screen savers that this
-// host has.
+// Returns the PAM files to edit: the files of that major release of the operating system, and the
+// files of the screen savers that are installed.
 std::vector<PAMHelper> activePamSet(int osRelease);
 
 }  // namespace smartcard

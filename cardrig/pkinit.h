@@ -1,10 +1,9 @@
-// The logon with a card. When it succeeds, the user's Unix name and, on a second line without a
-// line end, the part of the certificate's principal name before its "@" are written to standard
-// output.
+// The logon with a card. On success two lines are written to standard output: the user's Unix name,
+// and (without a line end) the part of the certificate's principal name before the "@".
 //
-// With the domain in reach, the user gets a ticket. Without it, the certificate must not be revoked
-// and the card must prove that it has the certificate's key; the logon then ends with
-// VXQ::OfflineLogon. Failures are smartcard::Exception and VXQ::Exception.
+// When the domain is reachable, the user gets a ticket. Otherwise the certificate must not be
+// revoked and the card must prove that it has the certificate's key; the logon then ends by
+// throwing VXQ::OfflineLogon. Failures throw smartcard::Exception or VXQ::Exception.
 #pragma once
 
 #include <string>
@@ -19,7 +18,7 @@ struct LogonOptions {
     // The certificate need not list smart-card logon among its usages.
     bool noEku = false;
     KdcUsage kdcUsage = KdcUsage::anyServer;
-    // Where the ticket goes; the user's default cache when empty.
+    // The credential cache that gets the ticket; empty for the user's default cache.
     std::string cacheName{};
 };
 

@@ -20,8 +20,8 @@ LogCategory logger("smartcard.gp.registry");
 constexpr char DEFAULT_REG_PATH_MACHINE[] = "/var/velmorix/reg/machine/";
 constexpr char DEFAULT_REG_PATH_USERS[] = "/var/velmorix/reg/users/";
 
-// What is missing or closed to the user is no policy for them. A policy must not vanish through any
-// other error, such as too many open files.
+// A policy file that is missing, or that the user may not read, counts as no policy. Any other
+// error, such as too many open files, throws: it must not make a policy vanish.
 void throwUnlessAbsent(const fs::path& path, int error) {
     if (error != ENOENT && error != ENOTDIR && error != EACCES)
         throwSystemError("Cannot read the policy in " + path.string(), error);
@@ -42,7 +42,8 @@ void SearchFile(const fs::path& folder, std::vector<fs::path>& found) {
     throwUnlessAbsent(folder, error.value());
 }
 
-// The good values of a file. Sets `hasWrongValue` when it has others too.
+// Returns the well-formed values of a file. Sets `hasWrongValue` when the file has malformed lines
+// too.
 std::vector<RegValue> valuesOf(std::string_view content, bool& hasWrongValue) {
     std::vector<RegValue> values;
     for (const std::string& line : splitChar(content, '\n')) {

@@ -12,7 +12,7 @@
 
 namespace smartcard {
 
-// What was asked for isn't there, or a line is no value.
+// A key or value doesn't exist, or a line of a policy file is malformed.
 class RegNotFoundException final : public std::exception {};
 
 struct RegValue {
@@ -23,17 +23,18 @@ struct RegValue {
     std::string data;
     // A registry type, from REG_SZ (1) to REG_MULTI_SZ (7).
     uint16_t type;
-    // As the line gives it, whatever the size of `data` is.
+    // The size field of the line, which need not be the size of `data`.
     uint16_t size;
 };
 
-// The files are read once, by the constructors. They throw RegNotFoundException when there are
-// none that the user may read, and SystemException when reading fails for another reason.
+// The policy of the machine or of one user. The constructors read the files once. They throw
+// RegNotFoundException when there is no file that the caller may read, and SystemException when
+// reading fails for another reason.
 class RegPolicy final {
 public:
-    // The machine's policy.
+    // Loads the machine's policy.
     RegPolicy();
-    // A user's policy; with `sub`, only that key and what is below it.
+    // Loads the policy of `user`. With `sub`, loads only that key and the keys below it.
     explicit RegPolicy(const std::string& user, const std::string& sub = {});
 
     // Keys look like "software/policies/x". Keys and names are compared exactly. Both functions

@@ -44,9 +44,9 @@ void writeFlagFile(const std::string& unixName, const std::string& samName) {
         LOG(logger, DEBUG, "Finish writting smartcard login flag file %s", path.c_str());
 }
 
-// For good, and without the caller's groups.
+// Changes to `user` and `group` permanently, and drops the caller's groups.
 void become(uid_t user, gid_t group) {
-    // To these calls -1 means "as before".
+    // To the calls below, -1 would mean "keep the current id".
     const bool isId = user != static_cast<uid_t>(-1) && group != static_cast<gid_t>(-1);
     if (!isId || setgroups(0, nullptr) != 0 || setresgid(group, group, group) != 0 ||
         setresuid(user, user, user) != 0)
@@ -54,7 +54,7 @@ void become(uid_t user, gid_t group) {
 }
 
 void saveToCache(const std::string& cacheName, std::string_view marshalled) {
-    // Made only now, since the name of the default cache depends on who asks.
+    // The context is made only now, since the name of the default cache depends on the user id.
     const KerberosContext context;
     KerberosHandle<krb5_creds*, krb5_free_creds> creds(context);
     const krb5_data data = dataOf(marshalled);
@@ -99,7 +99,7 @@ void serve(std::string_view request, uid_t caller) {
 int runHelper(int requests) {
     const uid_t caller = getuid();
     try {
-        // With a real user id of its own, the caller can't send it signals.
+        // Once the helper's real user id is root too, the caller can't send it signals.
         become(0, 0);
         std::string request;
         if (readAll(requests, &request, LONGEST_REQUEST) != 0)
@@ -122,7 +122,7 @@ void sendAll(int socket, std::string_view bytes) {
     }
 }
 
-// -1 with errno on failure.
+// Waits for the process and returns its status, or -1 with errno set.
 int waitForEnd(pid_t process) {
     int status = 0;
     while (waitpid(process, &status, 0) < 0)

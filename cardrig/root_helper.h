@@ -14,12 +14,12 @@ namespace smartcard {
 
 class RootHelper final {
 public:
-    // Forks the helper. The caller has the effective user id 0 and only one thread. Throws
+    // Forks the helper. The caller must have the effective user id 0 and only one thread. Throws
     // PkinitException.
     RootHelper();
     RootHelper(const RootHelper&) = delete;
     RootHelper& operator=(const RootHelper&) = delete;
-    // Ends a helper that was given nothing to do.
+    // Ends the helper if `storeCredentials` was never called.
     ~RootHelper();
 
     // Has the helper write the flag file of the user `name` and put `creds` into that user's cache:

@@ -34,7 +34,7 @@ int reportStatus(PamStatus status) {
 
 int changeStatus(PamStatus status, PamStatus wanted, int osRelease) {
     if (status == wanted) return EXIT_DONE;
-    // What is half there is taken out first.
+    // A configuration that is only partly enabled is disabled first.
     const bool isDisabled = status == PamStatus::disabled || changeStatusWrapper(false, osRelease);
     const bool isDone =
         isDisabled && (wanted == PamStatus::disabled || changeStatusWrapper(true, osRelease));

@@ -6,7 +6,7 @@
 
 namespace smartcard {
 
-// Beside these, a run ends with the number of a PamStatus.
+// The exit statuses of cardrig. A run may also end with the value of a PamStatus.
 enum ExitStatus : int {
     EXIT_DONE = 0,
     EXIT_UNREACHABLE = 2,

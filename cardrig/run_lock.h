@@ -1,5 +1,6 @@
-// Keeps logons and changes of the PAM files apart. The lock is root's file in root's folder, so no
-// user can plant or hold it, and the kernel releases it when its holder dies.
+// A lock that keeps logons (shared) and changes of the PAM files (exclusive) apart. Its file
+// belongs to root and lies in root's folder, so a user can't plant or open it. The kernel releases
+// the lock when its holder dies; a logon that its user has stopped keeps holding it.
 #pragma once
 
 #include <chrono>
@@ -16,7 +17,8 @@ public:
     // Opens the lock's file, which only root can do.
     RunLock();
     bool isOpen() const { return m_file >= 0; }
-    // Holds the lock from now until the object goes. False when it wasn't free within TIMEOUT.
+    // Takes the lock and holds it until this object is destroyed. Returns false when the lock did
+    // not become free within TIMEOUT.
     bool take(Kind kind);
 
 private:

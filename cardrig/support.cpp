@@ -26,7 +26,8 @@ LogCategory logger("redhat.cardrig");
 
 constexpr char OWN_MODULE_LINK[] = "/usr/lib64/pkcs11/libvelmorapkcs11.so";
 
-// What stands at `path` itself; nothing, which is logged, when there is nothing.
+// Returns the type of the file at `path`, without following a link. Logs and returns nothing when
+// there is no file.
 std::optional<fs::file_type> typeAt(const std::string& path) {
     std::error_code error;
     const fs::file_type type = fs::symlink_status(path, error).type();

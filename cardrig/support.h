@@ -10,12 +10,12 @@ namespace smartcard {
 // The major release of the operating system; 0 when it is unknown.
 int osMajorRelease();
 
-// The PKCS#11 module to load: the configured one, or the default of the release when that doesn't
-// exist or is the product's own link.
+// Returns the path of the PKCS#11 module to load. That is the configured module, or the release's
+// default when the configured module doesn't exist or is the product's own link.
 std::string verifyPKCS11Module(int osRelease);
 
-// What all PAM files of the release agree on; `inconsistent` when they don't, or when they are
-// enabled and the product's own link to the module is missing.
+// Returns the status that all PAM files of the release share. Returns `inconsistent` when their
+// statuses differ, or when they are enabled and the product's own link to the module is missing.
 PamStatus doStatus(int osRelease);
 
 // Switches smart-card logon on or off. No PAM file is written unless all of them can be changed.

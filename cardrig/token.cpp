@@ -11,7 +11,7 @@ namespace {
 
 zorv::LogCategory logger("smartcard.manager");
 
-// Far more than any card holds. They keep a broken card from taking all time or memory.
+// Limits far above what any card holds. They keep a broken card from taking all time or memory.
 constexpr size_t MOST_OBJECTS = 1000;
 constexpr CK_ULONG LONGEST_VALUE = 1 << 20;
 

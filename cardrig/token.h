@@ -14,7 +14,7 @@ struct TokenSession {
     CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
 };
 
-// Throws smartcard::Exception, which names `function` and its result, unless that is CKR_OK.
+// Throws smartcard::Exception unless `result` is CKR_OK. The message names `function` and `result`.
 void checkCardCall(CK_RV result, const char* function);
 
 struct CardKey {
@@ -23,8 +23,8 @@ struct CardKey {
     Certificate certificate;
 };
 
-// The private keys that can sign, in the card's order. Throws smartcard::Exception when there are
-// none or the card's answers make no sense.
+// Returns the card's private keys that can sign, in the card's order. Throws smartcard::Exception
+// when the card has no such key or its answers are malformed.
 std::vector<CardKey> readCardKeys(const TokenSession& session);
 
 }  // namespace smartcard

@@ -53,7 +53,7 @@ bool isSignedByIssuer(X509_CRL* list, const Lookup& lookup) {
     return false;
 }
 
-// Why the list is not current; null when it is.
+// Returns why the revocation list is not current, or null when it is current.
 const char* faultOfDates(const X509_CRL* list) {
     const int issued = X509_cmp_current_time(X509_CRL_get0_lastUpdate(list));
     if (issued == 0) return "crl has an invalid last update field";

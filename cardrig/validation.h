@@ -1,6 +1,6 @@
-// Whether a certificate may be trusted: its chain, its issuer's revocation lists, and the host's
-// policy on those. Authorities and lists lie in folders that `openssl rehash` has prepared, and are
-// read anew for each question.
+// Decides whether a certificate may be trusted, by its chain, its issuer's revocation lists and the
+// host's revocation policy. The authorities and the lists lie in folders that `openssl rehash` has
+// prepared, and are read anew for each check.
 #pragma once
 
 #include <string>
@@ -20,11 +20,12 @@ struct Verdict {
 };
 
 struct ChainCheck : Verdict {
-    // From the certificate's issuer upwards, as far as they were found.
+    // The chain from the certificate's issuer upwards, as far as it was found.
     std::vector<Certificate> issuers{};
 };
 
-// A check that could not be made counts as failed.
+// Verifies the certificate's chain against CA_DIRECTORY. A check that could not be made counts as
+// failed.
 ChainCheck verify_certificate_trust(const Certificate& certificate);
 
 enum class Revocation {
@@ -34,16 +35,16 @@ enum class Revocation {
 };
 Revocation checkRevocation(const Certificate& certificate);
 
-// The policy value "CRLStyle"; empty when there is none. This function and the next two throw
-// SystemException when the policy can't be read.
+// Returns the group policy value "CRLStyle", or an empty string when it is not set. This function
+// and the next two throw SystemException when the policy can't be read.
 std::string getRevocationGPValue();
 
-// The chain must hold. With a policy other than none at all, "None" or "BestAttempt", the
-// certificate must also be known not to be revoked.
+// Checks the certificate's chain. When "CRLStyle" is set to anything but "None" or "BestAttempt",
+// the certificate must also be known not to be revoked.
 Verdict validate(const Certificate& certificate);
 
-// The decision for a logon without the KDC: only the policy "None" lets a revoked certificate in.
-// The reason words the decision either way.
+// Checks revocation for an offline logon: a revoked certificate is accepted only when "CRLStyle" is
+// "None". The verdict has a reason also when it accepts.
 Verdict checkRevokedCert(const Certificate& certificate);
 
 }  // namespace smartcard

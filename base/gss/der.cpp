@@ -7,7 +7,7 @@ namespace zorv::der {
 
 namespace {
 
-// In the first byte of a length: the other bits count the bytes that follow.
+// This bit in the first byte of a length says that the other bits count the bytes that follow.
 constexpr uint8_t LONG_FORM = 0x80;
 constexpr size_t MAX_LENGTH_BYTES = 4;
 

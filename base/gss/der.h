@@ -1,4 +1,5 @@
-// As much of DER (X.690) as SPNEGO needs: elements whose tag is one byte.
+// A minimal reader and writer of DER (X.690), for SPNEGO and Kerberos tickets. Only tags of one
+// byte are supported.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +19,7 @@ inline constexpr uint8_t SEQUENCE = 0x30;
 constexpr uint8_t application(uint8_t number) { return 0x60 | number; }
 constexpr uint8_t field(uint8_t number) { return 0xA0 | number; }
 
-// The tag, the length of `content`, and `content`.
+// Encodes one element: `tag`, the length of `content`, and `content`.
 std::string element(uint8_t tag, std::string_view content);
 
 // Reads one element after the other. Throws BaseException BAD_PACKET when a length is malformed or
@@ -31,9 +32,11 @@ public:
     std::string_view rest() const { return m_rest; }
     bool atEnd() const { return m_rest.empty(); }
 
-    // The content of the next element if that has this tag; otherwise nothing is read.
+    // Reads the next element and returns its content if the element has `tag`. Otherwise returns
+    // nothing and stays where it is.
     std::optional<std::string_view> take(uint8_t tag);
-    // The same for an element that must be there: `failure` is the text of the exception.
+    // Like `take`, but throws BaseException BAD_PACKET with the text `failure` when the element is
+    // missing. `enter` returns a reader of the element's content.
     std::string_view require(uint8_t tag, const char* failure);
     Reader enter(uint8_t tag, const char* failure) { return Reader(require(tag, failure)); }
 

@@ -1,5 +1,5 @@
-// A Kerberos logon to a Windows service, as SMB and DCE/RPC make it: finds the credentials, gets
-// the service's ticket, sets up a `GssSession` and tells the audit trail how that ended.
+// A Kerberos logon to a Windows service, for SMB and DCE/RPC. It finds the credentials, gets the
+// service ticket, sets up a `GssSession` and writes the outcome to the audit trail.
 #pragma once
 
 #include <optional>
@@ -12,36 +12,38 @@
 
 namespace zorv {
 
-// Whose tickets a logon uses.
+// The Kerberos credentials that a logon uses.
 struct GSSCredential {
-    // Empty stands for the cache of the user who runs this process.
+    // The credential cache; empty for the cache of the user who runs this process.
     std::string ccacheName{};
-    // Gets a TGT when the cache has none that is valid. May be empty.
+    // Called to get a TGT when the cache has no valid TGT. May be empty.
     GicCallbackFn gicCallback{};
-    // The principal for whom the callback makes the cache anew when it is gone. May be empty.
+    // The principal for which the cache is created anew, with `gicCallback`, when the cache is
+    // gone. May be empty.
     std::string owner{};
 };
 
-// The name of a cache in which the user who runs this process has a valid TGT; KRB5CCNAME comes
-// first. Empty when there is none.
+// Returns the name of a cache in which the user who runs this process has a valid TGT, or an empty
+// string. KRB5CCNAME is tried first.
 std::string findOwnCCache();
 
 class GSSKerberos final {
 public:
-    // `targetName` is the service's principal; without a realm it is one of the default realm.
-    // Throws GSSCredException when the cache can't be used, and KerberosException when there is no
-    // ticket for the service.
+    // `targetName` is the service's principal name; the default realm is added when it has no
+    // realm. Throws GSSCredException when the cache can't be used, and KerberosException when there
+    // is no ticket for the service.
     GSSKerberos(const std::string& targetName, const GSSCredential& credential,
                 Protection protection, GssStyle style);
 
-    // Takes the service's last token, none at first, and returns the one to send next, which may be
-    // empty at the end. Throws KerberosException.
+    // Runs one step of the handshake. `received` is the service's last token, and is empty in the
+    // first step. Returns the token to send next, which may be empty in the last step. Throws
+    // KerberosException.
     std::string initSecurityContext(std::string_view received);
     bool isEstablished() const { return m_session->isEstablished(); }
 
-    // For keys, signing and sealing, once the context is established.
+    // The session that gives the keys, signs and seals. Use it only once `isEstablished`.
     const GssSession& session() const { return *m_session; }
-    // With its realm.
+    // The service's principal name, with its realm.
     const std::string& getTargetName() const { return m_targetName; }
 
 private:

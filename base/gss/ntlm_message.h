@@ -26,7 +26,7 @@ inline constexpr uint32_t OEM_DOMAIN_SUPPLIED = 0x00001000;
 inline constexpr uint32_t OEM_WORKSTATION_SUPPLIED = 0x00002000;
 inline constexpr uint32_t ALWAYS_SIGN = 0x00008000;
 inline constexpr uint32_t TARGET_TYPE_DOMAIN = 0x00010000;
-// Domain, server and share.
+// The mask of the three target types: domain, server and share.
 inline constexpr uint32_t TARGET_TYPES = 0x00070000;
 inline constexpr uint32_t NEGOTIATE_EXTENDED_SESSIONSECURITY = 0x00080000;
 inline constexpr uint32_t NEGOTIATE_TARGET_INFO = 0x00800000;
@@ -41,9 +41,10 @@ inline constexpr uint32_t DEFAULT_FLAGS =
 
 }  // namespace ntlm
 
-// A message of that type, written up to its first field.
+// Returns a new message that holds the signature and `type`, ready for its first field.
 NetBuf startNtlmMessage(NtlmMessageType type);
-// `message`, read up to its first field. Throws NTLMException when it is not of that type.
+// Checks the signature and the type of `message`, and returns a buffer whose cursor is at the first
+// field. Throws NTLMException when the message is not of the `expected` type.
 NetBuf chkSigAndMsgType(std::string_view message, NtlmMessageType expected);
 
 }  // namespace zorv

@@ -9,7 +9,7 @@
 
 namespace zorv {
 
-// What the client adds to the server's challenge, so that no two logons are alike.
+// The values that the client adds to the server's challenge, so that no two logons are alike.
 struct NtlmNonces {
     std::string clientChallenge;
     // A Windows file time.
@@ -17,17 +17,18 @@ struct NtlmNonces {
     // The 16 bytes from which the keys for signing and sealing are derived.
     Shredder exportedSessionKey;
 
-    // Random values and the present time.
+    // Returns random nonces with the present time.
     static NtlmNonces generate();
 };
 
 struct NtlmV2Response {
     Shredder ntResponse;
-    // The key that the server can compute too, and under which it is sent the exported one.
+    // The key that the server can compute too. The exported session key is sent encrypted with it.
     Shredder sessionBaseKey;
 };
 
-// `key` is what `ntlmV2Hash` gives; `targetInfo` comes from the server's CHALLENGE message.
+// Computes the NTLMv2 response. `key` is the result of `ntlmV2Hash`, and `targetInfo` comes from
+// the server's CHALLENGE message.
 NtlmV2Response genNtlmV2ResponseAndSessKey(std::string_view key, std::string_view serverChallenge,
                                            const NtlmNonces& nonces, std::string_view targetInfo);
 Shredder genLmV2Response(std::string_view key, std::string_view serverChallenge,

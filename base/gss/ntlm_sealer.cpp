@@ -37,7 +37,7 @@ Shredder NtlmSealer::checksumOf(std::string_view message) const {
     return hmacMD5OfParts(m_signer, {{number, sizeof number}, message});
 }
 
-// The checksum takes its part of the key stream behind the message's.
+// The checksum is encrypted with the part of the key stream that follows the message's part.
 std::string NtlmSealer::makeSignature(Shredder checksum) {
     m_stream.crypt({checksum.data(), CHECKSUM_SIZE});
     NetBuf signature;

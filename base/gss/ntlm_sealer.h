@@ -12,8 +12,8 @@
 
 namespace zorv {
 
-// Sender and receiver each have a sealer for the same direction. Both count the messages and go on
-// in one key stream, so the receiver must see every message once and in its order.
+// The sender and the receiver each have a sealer for the same direction. Both sealers count the
+// messages and continue one key stream, so the receiver must see every message once and in order.
 class NtlmSealer final {
 public:
     enum class Direction { clientToServer, serverToClient };
@@ -24,7 +24,8 @@ public:
     // Signs `message` as it is now, encrypts `secret`, which is all or a part of that message, and
     // returns the signature.
     std::string sealMessage(std::string_view message, std::span<char> secret);
-    // Decrypts `secret`, and tells whether `signature` is that of the `message` which results.
+    // Decrypts `secret`, which is all or a part of `message`, in place. Returns whether `signature`
+    // matches the decrypted `message`.
     [[nodiscard]] bool unsealMessage(std::string_view message, std::span<char> secret,
                                      std::string_view signature);
 

@@ -1,8 +1,8 @@
 // The server's side of an NTLM logon: it challenges a client and takes the responses, which only a
 // controller can check (`NetLogonSamLogon`).
 //
-// The readers throw NTLMException for a message of another type, and NetBufException for a damaged
-// one.
+// `setMsgType1` and `setMsgType3` parse a NEGOTIATE and an AUTHENTICATE message. They throw
+// NTLMException for a message of another type, and NetBufException for a damaged message.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ struct NtlmNegotiate {
 };
 NtlmNegotiate setMsgType1(std::string_view message);
 
-// Who the server says it is.
+// The names of the server, as it announces them in its CHALLENGE message.
 struct NtlmTarget {
     std::string netbiosDomain;
     std::string netbiosComputer;
@@ -28,7 +28,7 @@ struct NtlmTarget {
     std::string dnsComputer;
     std::string dnsTree;
 };
-// The AV pairs with these names.
+// Encodes the names of `target` as the AV pairs of a CHALLENGE message.
 std::string genTargetInfo(const NtlmTarget& target);
 
 struct NtlmChallenge {
@@ -41,7 +41,8 @@ NtlmChallenge genChallenge(uint32_t clientFlags, const NtlmTarget& target);
 struct NtlmAuthenticate {
     Shredder lmResponse;
     Shredder ntResponse;
-    // The bytes as the client sent them: UTF-16 from a client that has obeyed the challenge.
+    // The names in the client's encoding, which is UTF-16 if the client has followed the
+    // challenge's flags.
     std::string domain;
     std::string user;
     std::string workstation;

@@ -16,7 +16,7 @@ LogCategory logger("smb.util.ntlmssp");
 constexpr size_t NEGOTIATE_PAYLOAD = 32;
 constexpr size_t AUTHENTICATE_PAYLOAD = 64;
 
-// Not for AUTHENTICATE: the responses in it can be attacked offline.
+// Logs a message's bytes. Never pass AUTHENTICATE: its responses can be attacked offline.
 void dumpMessage(const char* label, std::string_view message) {
     logger.logger().hexData(Logger::TRACE, label, message.data(), message.size());
 }

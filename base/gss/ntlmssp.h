@@ -13,25 +13,27 @@
 namespace zorv {
 
 struct NtlmIdentity {
-    // NetBIOS names.
+    // The NetBIOS names of the user's domain and of this computer, and the account name.
     std::string domain{};
     std::string workstation{};
     std::string user{};
-    // One of the two is enough. Only the LM response of version 1 needs the password itself.
+    // Either the password or its NT hash is enough. Only the LM response of NTLMv1 needs the
+    // password itself.
     Shredder password{};
     Shredder ntHash{};
 };
 
 struct NtlmOptions {
     uint32_t flags = ntlm::DEFAULT_FLAGS;
-    // Every other number gives the responses of version 1, and no session key.
+    // 2 selects NTLMv2. Any other number gives NTLMv1 responses and no session key.
     int version = 2;
     bool genLMResponse = false;
-    // The logon is passed to a controller over NETLOGON, which makes the session key itself.
+    // Set when the responses go to a controller over NETLOGON, which derives the session key
+    // itself.
     bool netlogonMode = false;
 };
 
-// One object serves one logon.
+// The client's state during one logon. Use a new object for each logon.
 class NtlmSSP final {
 public:
     explicit NtlmSSP(NtlmIdentity identity, NtlmOptions options = {});
@@ -43,7 +45,8 @@ public:
     std::string answerChallenge(std::string_view challenge,
                                 const NtlmNonces& nonces = NtlmNonces::generate());
 
-    // What `NtlmSealer` takes. Empty before the challenge is answered, and for a logon without key.
+    // The key for `NtlmSealer`. It is empty before `answerChallenge`, and when the logon has no
+    // session key.
     const Shredder& exportedSessionKey() const { return m_exportedSessionKey; }
 
 private:

@@ -1,7 +1,7 @@
 // SPNEGO (RFC 4178): the envelope in which Windows protocols carry Kerberos and NTLMSSP tokens.
 //
-// The readers take untrusted input. They throw BaseException BAD_PACKET for a token that is
-// malformed, and what they return points into the token that they were given.
+// The functions that unwrap take untrusted input. They throw BaseException BAD_PACKET for a
+// malformed token. The views that they return point into the token that they were given.
 #pragma once
 
 #include <string>
@@ -27,13 +27,13 @@ enum MechType : int {
 // The mechanisms that a caller offers or accepts.
 enum MechMask : int { MECHS_KERBEROS = 1, MECHS_NTLMSSP = 2, MECHS_ALL = 3 };
 
-// The mechanism that has this OID, given without tag and length.
+// Returns the mechanism with this OID. `oid` is the DER content, without tag and length.
 MechType mapOID2OID_type(std::string_view oid);
 
-// The mechanism's own token in whatever a peer has sent: the AP-REQ or NTLMSSP message of a first
-// token, or the responseToken of a later one, which is empty when the exchange is complete without
-// one. A bare AP-REQ is returned as it is. Throws also when the mechanism is not `accepted`, and
-// BaseException BAD_DATA when the peer has rejected all mechanisms.
+// Returns the mechanism's own token inside a peer's `token`. Of a first token, that is the AP-REQ
+// or NTLMSSP message. Of a later token, it is the responseToken, which is empty when the exchange
+// is complete without one. A bare AP-REQ is returned as it is. Also throws when the mechanism is
+// not in `accepted`, and throws BaseException BAD_DATA when the peer has rejected all mechanisms.
 std::string_view spnegoUnWrap(std::string_view token, MechMask accepted);
 
 // The AP-REQ or NTLMSSP message in the first token of a client, with or without SPNEGO around it.
@@ -46,25 +46,27 @@ InnerToken UnWrap(std::string_view token);
 // What an SMB server offers in its answer to NEGOTIATE.
 struct SpnegoOffer {
     std::vector<Oid> mechanisms;
-    // Empty when the server gave none.
+    // The server's name in the negotiation hints; empty when the server sent no name.
     std::string hintName;
 };
 SpnegoOffer spnegoUnwrapSMBNegotiateResponse(std::string_view blob);
 
-// The first and the later tokens of a client, around what the mechanism has made.
+// Wrap the mechanism's token `payload` as a client's first token (NegTokenInit) and as a later
+// token (NegTokenResp).
 std::string spnegoWrapNegTokenInit(std::string_view payload, MechMask offered);
 std::string spnegoWrapNegTokenResp(std::string_view payload, std::string_view mechListMIC = {});
 
-// What a mechListMIC signs: the list of mechanisms as `spnegoWrapNegTokenInit` has sent it.
+// Returns the bytes that a mechListMIC signs: the list of mechanisms as `spnegoWrapNegTokenInit`
+// encodes it.
 std::string spnegoMechList(MechMask offered);
 // The mechListMIC in a later token; empty when it has none.
 std::string_view spnegoUnwrapMechListMIC(std::string_view token);
 
-// The first token of a client around a bare AP-REQ. The request flags ask for delegation and mutual
-// authentication.
+// Wraps a bare AP-REQ as a client's first token. The request flags, when present, ask for
+// delegation and mutual authentication.
 enum class RequestFlags : bool { omitted, present };
 std::string spnegoWrapKrb5NegTokenInit(std::string_view apReq, RequestFlags flags);
-// The last token of a service around a bare AP-REP.
+// Wraps a bare AP-REP as a service's last token.
 std::string spnegoWrapKrb5ApReply(std::string_view apRep);
 
 }  // namespace zorv

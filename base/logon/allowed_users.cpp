@@ -38,7 +38,7 @@ private:
         } catch (const ZORVException& e) {
             LOG(logger, ERROR, "%s skipped for %s '%s': %s", m_operation, kind, name.c_str(),
                 e.what());
-            // A blocked name is nobody's on this host, so nothing is missing.
+            // A blocked name stands for no user on this host, so the list is still complete.
             if (!isBlockedName(e)) m_complete = false;
         }
     }

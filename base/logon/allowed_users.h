@@ -1,4 +1,4 @@
-// The users that allow lists of the configuration name and deny lists don't.
+// Resolves the allow and deny lists of the configuration to a set of users.
 #pragma once
 
 #include <set>
@@ -7,18 +7,19 @@
 
 namespace zorv {
 
-// The keys of one list of users and one list of groups.
+// The configuration keys of a list of users and a list of groups.
 struct UserListKeys {
     const char* users;
     const char* groups;
 };
 
 // Returns the GUIDs of the users that are allowed and not denied. A group stands for its Unix
-// users, and "all@zone" for every user of the zone. Failures are logged; `operation` says there
-// what the users are wanted for.
+// users, and "all@zone" for every user of the zone. Failures are logged, and `operation` says in
+// those messages what the users are needed for.
 //
-// What isn't known for sure stays as in `last`, the previous answer: nobody is added unless all
-// denied users are known, and nobody is removed for missing from an incomplete allow list.
+// `last` is the previous result, and decides where a list can't be resolved completely: while the
+// deny lists are incomplete no user is added, and while the allow lists are incomplete no user is
+// removed for missing from them.
 std::set<Guid> getAllowedUsers(const UserListKeys& allow, const UserListKeys& deny,
                                const std::set<Guid>& last, const char* operation);
 

@@ -26,9 +26,9 @@ namespace {
 
 LogCategory logger(LOGON_LOG);
 
-// Of a ticket that is used at once.
+// The lifetime of a ticket that is used at once.
 constexpr std::chrono::seconds SHORT_LIFETIME = std::chrono::minutes(5);
-// What is recorded of a new password that could not be tried.
+// The lifetime that is recorded for a new password when the logon with it fails.
 constexpr std::chrono::seconds ASSUMED_PASSWORD_LIFETIME = std::chrono::days(14);
 
 std::string saltOf(const ADObject& user) {
@@ -109,7 +109,8 @@ void keepNewKey(KerberosContext& context, const Logon& logon, const std::string&
                          logon.salt);
 }
 
-// Also knows the administrators of a domain whose directory is closed to us.
+// Returns the administrator's principal name, also for a trusted domain whose directory this host
+// can't read.
 std::string adminPrincipal(const std::string& name, ADObject& admin) {
     try {
         return getKerberosName(name, admin);

@@ -22,15 +22,15 @@ PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_t
         .updateGroups = usePacForMembership(user),
         .PACTktExpTimeOp = msPamPrivEscalationFeatureEnabled() ? TicketExpiryOp::OP_UPDATE
                                                                : TicketExpiryOp::OP_DELETE,
-        // The library's times have no sign, so that they last until 2106.
+        // The library's timestamps are unsigned, so that they last until 2106.
         .tktExpTime = static_cast<uint32_t>(ticketEnd)};
     return parsePACInfo(context, user, ticket, options, defaultOps);
 }
 
 ADObject readUserAnew(const ADObject& user) {
-    // The directory behind a placeholder is closed to us.
+    // A placeholder stands for a user whose directory this host can't read.
     if (DN::isFakeObjDN(user.dn())) return user;
-    // By GUID, since an account that is disabled is often moved too.
+    // The search is by GUID, since an account that is disabled is often moved too.
     const ADObject fresh = find(user.toString(), *getUserAttributes(), CacheOps::store);
     return isUsable(fresh) ? fresh : user;
 }

@@ -1,4 +1,4 @@
-// What all kinds of logon do with a KDC's answer.
+// The steps that all kinds of logon share once the KDC has answered.
 #pragma once
 
 #include <krb5.h>
@@ -7,7 +7,7 @@
 
 namespace zorv {
 
-// The log of logons and password changes.
+// The log category of logons and password changes.
 inline constexpr char LOGON_LOG[] = "base.adagent.user";
 
 // Throws BaseException NETWORK_ERROR when `code` says that no KDC could be asked.

@@ -34,7 +34,8 @@ LogCategory logger(LOGON_LOG);
 bool isDomainReachable(const ADObject& user) {
     if (!isConnected()) return false;
     const std::string domain = DN::domainFromDN(user.dn());
-    // We have no binding that could tell of a domain that doesn't trust ours.
+    // This host has no binding that shows the state of a domain which doesn't trust the joined
+    // domain.
     return domain == joinedDomainName() || isOutBoundTrust(user, true) ||
            isOutBoundTrust(domain, false) || getBinding(domain)->checkConnection();
 }
@@ -50,8 +51,8 @@ void explainRevocation(const ADObject& user) {
         user.dn().c_str());
 }
 
-// The KDC has refused. That stands even if the directory fails now: a NETWORK_ERROR in its place
-// would have the caller try the password offline.
+// Reads the user anew after the KDC has refused the logon. The refusal stands even if the directory
+// fails now: a NETWORK_ERROR in its place would make the caller try the password offline.
 void refreshRefusedUser(ADObject& user) {
     try {
         user = readUserAnew(user);
@@ -84,7 +85,8 @@ void checkPasswordAccepted(krb5_error_code code, ADObject& user) {
     checkKerberos(code, "check password");
 }
 
-// Returns the user's ticket for this host; null when the configuration switches the test off.
+// Verifies the KDC and returns the user's ticket for this host; null when `krb5.verify.credentials`
+// is off.
 KerberosTicket proveKdc(KerberosContext& context, const krb5_creds& tgt,
                         const std::string& principal, std::string_view password) {
     if (!msPamPrivEscalationFeatureEnabled() && !Props().getBool("quorad.validate.kdc", true))
@@ -148,7 +150,7 @@ LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password
     checkPasswordAccepted(logon.code, user);
     LOG(logger, DEBUG, "Username/password are OK");
 
-    // Nothing that the KDC has said is written anywhere before this.
+    // Nothing from the KDC's reply is stored before the KDC is verified.
     const KerberosTicket ticket = proveKdc(*context, *logon.creds, principal, password);
     if (logon.passwordExpiresIn)
         updatePasswordTimes(user, nullptr, logon.passwordExpiresIn->count());

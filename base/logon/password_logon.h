@@ -12,16 +12,17 @@ namespace zorv {
 
 // A user and the user's new TGT.
 struct LoggedOnUser {
-    // The context that `tgt` belongs to. Being const, it can't be replaced under the TGT.
+    // The context that `tgt` belongs to. It is const so that it can't be replaced while `tgt`
+    // lives.
     const std::unique_ptr<KerberosContext> context;
     KerberosCreds tgt;
     ADObject user;
 };
 
-// Has the user's KDC check the password, has that KDC prove itself (`verifyCredentials`), and then
-// applies the user's PAC and keeps the user's key. `user` is the object that the caller has found
-// for `name`; when the account is revoked or its password has expired, it is replaced by a fresh
-// copy.
+// Logs a user on: the user's KDC checks `password`, `verifyCredentials` checks that KDC, and then
+// the user's PAC is applied and the user's key is kept. `user` is the object that the caller has
+// found for `name`; when the account is revoked or its password has expired, `user` is replaced by
+// a fresh copy.
 //
 // Throws BaseException with the reason as its code:
 //
@@ -30,7 +31,7 @@ struct LoggedOnUser {
 //   NETWORK_ERROR      no KDC answered or proved itself; the caller may turn to offline data
 //   PAC_NOT_VALIDATED  see `parsePACInfo`
 //
-// Throws KerberosException for any other refusal, and when the KDC fails the proof.
+// Throws KerberosException for any other refusal, and when the KDC fails the verification.
 LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password, ADObject& user);
 
 }  // namespace zorv

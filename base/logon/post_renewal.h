@@ -7,15 +7,16 @@ namespace zorv {
 
 class PostRenewalProgram final {
 public:
-    // Takes the program of `krb5.cache.postrenewal`. Warns, and never runs it, when it is not
-    // executable or anybody but the system could have changed it.
+    // Reads the program's path from `krb5.cache.postrenewal`. A program that is not executable, or
+    // that an ordinary user could have changed, causes a warning and is never run.
     PostRenewalProgram();
 
-    // Waits for the program, at most `quorad.watch.death.timeout`, and logs how it ended.
+    // Runs the program for the user, waits for it at most `quorad.watch.death.timeout`, and logs
+    // how it ended.
     void run(const std::string& userName) const;
 
 private:
-    // Empty when there is nothing to run.
+    // The program's path; empty when there is nothing to run.
     std::string m_path;
 };
 

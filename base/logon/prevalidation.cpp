@@ -38,8 +38,8 @@ std::set<Guid> loadLastUsers() {
     return users;
 }
 
-// Also when the list is the same: a marker that grew old would be swept out of the cache, and the
-// tickets of its users would then never be dropped.
+// Stores the marker also when the list is unchanged. An old marker would be swept out of the cache,
+// and the tickets of its users would then never be dropped.
 void saveLastUsers(const std::set<Guid>& users) {
     std::vector<std::string> texts;
     for (const Guid& user : users) texts.push_back(user.toString());
@@ -112,7 +112,8 @@ void saveTicket(const ADObject& user) {
         user[PN::ZORV_USERSERVICETICKET] = ticket.encoded;
         user[TICKET_KEY_HASH_ATTRIBUTE] = ticket.keyHash;
     } catch (const NotFoundException&) {
-        // No later run would replace it, so it would accept a former password for ever.
+        // No later pass would replace the old ticket, so it would accept a former password for
+        // ever.
         dropUserServiceTicket(user);
         throw;
     }
@@ -125,7 +126,7 @@ void saveTicket(const ADObject& user) {
     LOG(logger, DEBUG, "Updated user service ticket for user '%s'", upn.c_str());
 }
 
-// Placeholders are in the cache alone.
+// Finds a user of the lists. A placeholder exists only in the cache, so it is not looked up.
 ADObject findListedUser(const Guid& guid) {
     const ADObject cached = dcCache().fetch(guid);
     if (isUsable(cached) && cached.attributeExists(PN::ZORV_FAKEOBJECT, true)) return cached;

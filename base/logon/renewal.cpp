@@ -51,7 +51,7 @@ bool IsInExclusionList(const std::string& userName) {
     return true;
 }
 
-// Nothing for anything but a Unix user of the directory.
+// Returns the owner of the user's caches, or nothing unless `user` is a Unix user of the directory.
 std::optional<CCacheOwner> ownerOf(const ADObject& user) {
     if (!isUsable(user)) return std::nullopt;
     const auto uid = getUnixId(user, PN::ZORV_UID), gid = getUnixId(user, PN::ZORV_GID);
@@ -60,7 +60,8 @@ std::optional<CCacheOwner> ownerOf(const ADObject& user) {
     return CCacheOwner{*uid, *gid, name};
 }
 
-// The KDC knows the user by account name and by user principal name, in any case.
+// Returns a test for the user's principal names: the account name and the user principal name,
+// ignoring case.
 std::function<bool(const std::string&)> principalTestFor(ADObject user) {
     const std::vector<std::string> names = {getKerberosNameByNameType({}, user, true),
                                             getKerberosNameByNameType({}, user, false)};
@@ -75,7 +76,8 @@ bool isNobody(const CCacheOwner& owner) {
            owner.gid == Props().getUInt(PN::NSS_NOBODY_GID, NOBODY);
 }
 
-// Nothing when no key of the enctype of the cache's TGT is kept. Throws when the KDC refuses it.
+// Gets a new TGT with the kept key of the old TGT's enctype. Returns nothing when no such key is
+// kept, and throws when the KDC refuses the key.
 std::optional<KerberosCreds> reissueFromKey(KerberosContext& context, const std::string& principal,
                                             krb5_ccache cache) {
     Logon logon = logonWithUserAuthInfo(context, principal, getTgtEncType(context, cache));
@@ -132,7 +134,7 @@ int renewUser(KerberosContext& context, RenewalPass& pass, const std::string& na
 // Holders of a keytab.
 
 // The keytabs whose keys a KDC has refused. Offering such keys at every pass, and for every cache,
-// would lock the account; so they rest until the file has changed.
+// would lock the account, so a keytab is skipped until its file has changed.
 class RefusedKeytabs final {
 public:
     static RefusedKeytabs& instance() {
@@ -189,7 +191,7 @@ std::vector<std::string> principalsOf(krb5_context context, const std::string& a
     return names;
 }
 
-// A user of the directory, or else of the local passwd file.
+// Looks the user up in the directory, and then in the local passwd file.
 std::optional<CCacheOwner> findUnixUser(const std::string& name) {
     if (const auto owner = ownerOf(findUserByUnixName(name))) return owner;
     if (const auto local = localGetpwnam(name)) return CCacheOwner{local->uid, local->gid, name};

@@ -2,7 +2,8 @@
 // from a kept key or a keytab, or else the old one is renewed. A TGT is due when it ends within
 // three times `krb5.cache.renew.interval`.
 //
-// Only caches of the holder's own principal are touched. A user's second identity stays as it is.
+// Only caches of the holder's own principal are touched. A cache in which a user keeps the tickets
+// of another principal stays as it is.
 #pragma once
 
 #include <set>
@@ -13,13 +14,14 @@
 
 namespace zorv {
 
-// For the agent's timer. Serves the users who have processes on this host, then the configured
-// service accounts, then the users with a keytab for infinite renewal. With a `userName`, that Unix
-// user takes the place of the first kind, and all of that user's TGTs are due. Returns the number
-// of TGTs that were stored. A failure is logged and ends the work on one cache or one user only.
+// Runs one renewal pass; the agent calls this on a timer. The pass serves the users who have
+// processes on this host, then the configured service accounts, then the users with a keytab for
+// infinite renewal. When `userName` is given, that Unix user is served in place of the users with
+// processes, and all of that user's TGTs are due. Returns the number of TGTs that were stored. A
+// failure is logged and ends the work on one cache or one user only.
 int renewKrb5Credentials(KerberosContext& context, const std::string& userName = {});
 
-// The second step of the above alone.
+// Like `renewKrb5Credentials`, but serves only the configured service accounts.
 int renewServiceAccountCredentials(KerberosContext& context);
 
 enum class Reissue { allowed, never };
@@ -29,8 +31,8 @@ enum class Reissue { allowed, never };
 void renewKrb5CredentialsByCCName(KerberosContext& context, ADObject user,
                                   const std::string& cacheName, Reissue reissue);
 
-// The Unix names of the directory's users who own processes now. Leaves out those who can't be
-// looked up. Throws SystemException when the processes can't be listed.
+// Returns the Unix names of the directory users who own processes now, without the users who can't
+// be looked up. Throws SystemException when the processes can't be listed.
 std::set<std::string> getLoggedInUserNames();
 
 }  // namespace zorv

@@ -15,7 +15,7 @@ namespace {
 
 LogCategory logger(RENEWAL_LOG);
 
-// So that two more passes come before the TGT ends, should this one fail.
+// A TGT is due this many intervals before it ends, so that two more passes can retry a failure.
 constexpr int INTERVALS_AHEAD = 3;
 
 }  // namespace

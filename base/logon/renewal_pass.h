@@ -1,4 +1,5 @@
-// The walk over credential caches that all holders of a TGT share.
+// One pass over the credential caches, which refreshes TGTs in the same way for logged-on users,
+// service accounts and batch users.
 #pragma once
 
 #include <functional>
@@ -14,14 +15,14 @@ namespace zorv {
 
 inline constexpr char RENEWAL_LOG[] = "base.kerberos.krb5renew";
 
-// Somebody whose TGTs are kept fresh.
+// A user or service account whose TGTs are kept fresh.
 struct TgtHolder {
-    // The Unix user whose caches hold them.
+    // The Unix user whose caches hold the TGTs.
     CCacheOwner owner;
-    // Whether a cache of that principal is the holder's.
+    // Tells whether `principal` is the holder's own. Caches of other principals are left alone.
     std::function<bool(const std::string& principal)> isOwnPrincipal;
-    // Gets a new TGT in place of the one in `cache`. When it gives nothing or throws, that TGT is
-    // renewed.
+    // Gets a new TGT to replace the TGT in `cache`. When this returns nothing or throws, the pass
+    // renews the old TGT instead.
     std::function<std::optional<KerberosCreds>(krb5_ccache cache, krb5_principal client)> reissue;
     // What the log calls a service account or a batch user: "service account web". Empty for a user
     // who is logged on, whose cache is removed once its TGT can't be renewed any more.
@@ -36,22 +37,24 @@ public:
         // How many caches of the holder's principal there are, and how many got a new TGT.
         int found = 0;
         int updated = 0;
-        // The user's cache with the fixed name holds somebody else's tickets.
+        // Whether the user's cache with the fixed name holds the tickets of another principal.
         bool fixedCacheIsTaken = false;
     };
 
     // Lists the caches of all users once.
     explicit RenewalPass(KerberosContext& context);
 
-    // Logs failures and goes on with the next cache.
+    // Refreshes the TGTs that are due in the holder's caches. A failure is logged, and the pass
+    // goes on with the next cache.
     Outcome refresh(const TgtHolder& holder, Due due);
 
-    // Whether the holder is known to have no cache, and has a place for one.
+    // Whether a cache should be created for the holder: the caches could be listed, the holder has
+    // no cache, and either the fixed name is free or `krb5.unique.cache.files` allows another name.
     bool needsCache(const Outcome& outcome) const;
 
 private:
     void refresh(const TgtHolder& holder, Due due, const UserCCache& cache, Outcome& outcome);
-    // These two store a new TGT in the cache, and return whether they got one.
+    // Both functions store a new TGT in the cache, and return whether they got a TGT.
     bool refreshLoggedOn(const TgtHolder& holder, const UserCCache& cache, krb5_ccache open,
                          krb5_principal client);
     bool refreshUnattended(const TgtHolder& holder, const UserCCache& cache, krb5_ccache open,
@@ -61,7 +64,7 @@ private:
     // A TGT that ends before this time is due.
     const time_t m_threshold;
     std::multimap<uid_t, UserCCache> m_caches;
-    // Whether the caches of the kind that users get here could be listed.
+    // Whether the caches of the type that is configured for users (FILE or KCM) could be listed.
     bool m_listIsComplete = true;
 };
 

@@ -18,14 +18,15 @@ struct UserDomainInfo {
     ADObject user;
     // The sAMAccountName.
     std::string name;
-    // The DNS and the NetBIOS name of the account's domain. The latter is empty when it is unknown.
+    // The DNS name and the NetBIOS name of the account's domain. `ntlmDomain` is empty when the
+    // NetBIOS name is unknown.
     std::string domain;
     std::string ntlmDomain;
 };
 UserDomainInfo getUserDomainInfo(const std::string& name);
 
-// Has a controller check the user's NTLM response to `challenge`. `getNTLMUser` takes the result's
-// validation information.
+// Has a controller check the user's NTLM response to `challenge`. Pass the result's validation
+// information to `getNTLMUser`.
 LogonResult NetLogonSamLogon(const std::string& name, std::string_view challenge,
                              std::string_view ntResponse, uint32_t parameterControl);
 

@@ -71,7 +71,7 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
 
 ADObject getNTLMUser(const std::string& name, const std::string& domain,
                      std::string_view validation) {
-    // Never by Unix name: the controller has verified an account of that name.
+    // The user is never looked up by Unix name: the controller has verified an account name.
     const std::string qualified = resolveNtlmName(name, domain);
     const ADObject user = findUserByADName(qualified, defaultOps, ForeignUser::create);
     const std::optional<PacInfo> info = decodeValidation(validation);

@@ -1,4 +1,4 @@
-// The logon of a client that has proven itself to a service of this host, by Kerberos or by NTLM.
+// The logon of a client that has authenticated to a service of this host with Kerberos or NTLM.
 #pragma once
 
 #include <string>
@@ -9,7 +9,8 @@
 namespace zorv {
 
 struct KerberosUser {
-    // Not usable (`isUsable`) when the ticket is good but no user of the directory is its client.
+    // The ticket's client. It fails `isUsable` when the ticket is good but the directory has no
+    // such user.
     ADObject user;
     // The AP-REP for the client; empty unless the client asked for mutual authentication.
     std::string reply{};

@@ -2,7 +2,7 @@
 
 namespace zorv {
 
-// Warns when the configuration lets any KDC that DNS names log users on.
+// Start-up of this library: warns when the configuration lets any KDC that DNS names log users on.
 void startLogon();
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
-// What the stubs of NETLOGON and SAMR have in common. NDR puts each number at a multiple of its
-// size, and what a pointer in a structure points to behind that structure.
+// The NDR encoding that the stubs of NETLOGON and SAMR share. NDR aligns each number to its size,
+// and puts the target of a pointer in a structure behind that structure.
 #pragma once
 
 #include <cstdint>
@@ -12,14 +12,14 @@
 
 namespace zorv::ndr {
 
-// A pointer that is not null. Its value means nothing.
+// Writes a pointer that is not null. The pointer's value has no meaning.
 inline void putPointer(NetBuf& stub) {
     constexpr uint32_t REFERENT = 0x00020000;
     stub.align(4);
     stub.putUint32(REFERENT);
 }
 
-// A text with its terminator, by itself or behind its pointer.
+// Write a string with its terminator: `putString` alone, `putStringPointer` behind its pointer.
 inline void putString(NetBuf& stub, std::string_view text) {
     stub.align(4);
     stub.putNdrUnicodeString(text, true);
@@ -30,8 +30,8 @@ inline void putStringPointer(NetBuf& stub, std::string_view text) {
     stub.align(4);
 }
 
-// What the header of a counted string (RPC_UNICODE_STRING) points to; `putNdrUnicodeHeader` writes
-// that header.
+// Writes the characters of a counted string (RPC_UNICODE_STRING), whose header
+// `putNdrUnicodeHeader` has written.
 inline void putCountedBody(NetBuf& stub, std::string_view text) {
     stub.putNdrString(text);
     stub.align(4);
@@ -43,7 +43,7 @@ inline PolicyHandle getHandle(NetBuf& reply) {
     return handle;
 }
 
-// The status with which every reply ends. Throws RPCException for a reply without one.
+// Returns the status at the end of `reply`. Throws RPCException when the reply is too short.
 inline uint32_t replyStatus(std::string_view reply) {
     if (reply.size() < sizeof(uint32_t))
         throwRpcError("The reply has no status", ntstatus::RPC_BAD_STUB_DATA);

@@ -1,5 +1,5 @@
-// The client of a controller's NETLOGON interface ([MS-NRPC]). Most callers want the functions of
-// netlogon_service.h, which keep one.
+// The client of a controller's NETLOGON interface ([MS-NRPC]). Most callers should use the
+// functions of netlogon_service.h, which keep a client between calls.
 //
 // The calls return the controller's status, or ACCESS_DENIED when its authenticator is wrong. They
 // throw as RPCClient does, and RPCException INVALID_PARAMETER for arguments that can't be sent.
@@ -19,15 +19,15 @@ class NetLogon final : public RPCClient {
 public:
     using RPCClient::RPCClient;
 
-    // Sets up the secure channel of the computer's account, whose NT hash is `machineKey`. That
-    // ends the channel which the computer had with this controller before. AES is always among the
-    // flags. Throws RPCException: TRUSTED_RELATIONSHIP_FAILURE for a wrong key, NOT_SUPPORTED when
-    // the controller has no AES.
+    // `logon` sets up the secure channel of the computer's account, whose NT hash is `machineKey`.
+    // That ends the computer's previous channel with this controller. AES is always added to
+    // `negotiateFlags`. Throws RPCException: TRUSTED_RELATIONSHIP_FAILURE for a wrong key,
+    // NOT_SUPPORTED when the controller has no AES.
     enum class Authenticate : uint16_t { version2 = 15, version3 = 26 };
     void logon(std::string_view server, std::string_view computer, std::string_view machineKey,
                uint32_t negotiateFlags, Authenticate version = Authenticate::version3);
 
-    // These need the secure channel.
+    // Calls that need the secure channel
 
     const Shredder& sessionKey() const { return m_credentials.value().sessionKey(); }
     // Throws unless the controller answers, and still has this channel's session key.
@@ -37,13 +37,13 @@ public:
                                     std::string_view logonData);
     uint32_t getDomainInfo(const WorkstationInfo& workstation);
 
-    // These two don't. Their results are empty unless the status is 0.
+    // Calls that need no secure channel. Their results are empty unless the status is 0.
 
     struct DcNameResult {
         uint32_t status;
         DomainControllerInfo controller{};
     };
-    // Has `server` look for a controller of the domain; an empty site is any.
+    // Asks `server` to locate a controller of `domain`. An empty `site` means any site.
     DcNameResult getDcNameEx2(std::string_view server, std::string_view domain,
                               std::string_view site, uint32_t flags);
 
@@ -59,23 +59,24 @@ private:
                       std::string_view serverChallenge, uint32_t negotiateFlags,
                       Authenticate version);
 
-    // Where the secure channel protects the calls, they need no authenticators.
+    // Chooses the logon operation. Calls that the secure channel protects need no authenticators.
     LogonCall logonCall() const {
         return authType() == AuthType::schannel ? LogonCall::samLogonEx : LogonCall::samLogon;
     }
     struct LogonReply {
         uint32_t status;
-        // The return authenticator with its pointer, or as many zeros, and all that follows it.
+        // The reply from the return authenticator's pointer on. When the reply has no
+        // authenticator, zeros stand in its place.
         std::string stub;
     };
     LogonReply samLogon(const NetBuf& logonInformation, uint16_t validationLevel);
-    // The names of the controller and this computer, the next authenticator, and room for the
-    // controller's.
+    // Returns a new request that holds the names of the controller and this computer, the next
+    // authenticator, and room for the return authenticator.
     NetBuf startAuthenticatedRequest();
     // The reply's status, or ACCESS_DENIED for a success with a wrong return authenticator.
     uint32_t checkedStatus(std::string_view reply, size_t credentialAt) const;
 
-    // The controller's name behind two backslashes.
+    // The controller's name, preceded by two backslashes.
     std::string m_primaryName;
     std::string m_computerName;
     std::optional<NetLogonCredentials> m_credentials;

@@ -80,7 +80,7 @@ ChannelTable& table() {
     return *instance;
 }
 
-// A channel that is in use is left to its user, whose lease ends in the same way.
+// A channel that is in use is left to its lease, which makes the same check when it ends.
 void closeUnlessKept(const ChannelPtr& channel) {
     if (!channel) return;
     if (Gate::Pass pass = channel->gate.tryEnter()) NetLogonLease(channel, std::move(pass));
@@ -122,7 +122,7 @@ NetLogonLease chooseChannel(Deadline deadline) {
         kept && !isKnownToBeDown(kept->controller)) {
         NetLogonLease lease = leaseThisOrAnother(kept, deadline);
         if (lease.isOpen() || lease.controller() != kept->controller) return lease;
-        // It has expired, or has failed the caller before us.
+        // The channel has expired, or has failed for the previous caller.
         lease.discard();
     }
     const std::string best = findControllers(GETDC_FLAGS_DONT_READ_CACHE, deadline).front().name;

@@ -1,8 +1,8 @@
 // Keeps this process's NETLOGON secure channel between calls.
 //
-// A computer has one channel with each controller, and that carries one call at a time. So each
-// controller has a gate, which a caller passes to set the channel up and to use it. A caller that
-// has waited at a gate for two seconds turns to another controller.
+// A computer has one channel with each controller, and a channel carries one call at a time. So
+// each controller has a Gate, which a caller must pass to set the channel up and to use it. A
+// caller that has waited at a gate for two seconds turns to another controller.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,8 @@ namespace zorv {
 
 struct NetLogonChannel;
 
-// The sole use of a channel. At its end the channel is closed, unless it is the one that is kept.
+// The exclusive use of a channel. When the lease ends, the channel is closed unless it is the
+// process's cached channel.
 class NetLogonLease final {
 public:
     NetLogonLease(std::shared_ptr<NetLogonChannel> channel, Gate::Pass pass)
@@ -23,18 +24,18 @@ public:
     ~NetLogonLease();
 
     const std::string& controller() const;
-    // False when there is no session yet, or one that is older than the configuration allows.
+    // Whether the channel has a session that is not older than the configuration allows.
     bool isOpen() const;
-    // Sets the session up unless it is open, and makes this the channel that is kept.
+    // Sets the session up unless it is open, and makes this channel the cached channel.
     void open(Deadline deadline);
     // Whether `open` has just set the session up.
     bool isFresh() const { return m_isFresh; }
-    // Throws when an older session is of no use any more: the controller has closed it, or another
-    // process of this host has set up a channel, which replaces the key of this one.
+    // Checks that a reused session still works. Throws when the controller has closed it, or when
+    // another process of this host has set up a channel, which replaces this session's key.
     void confirm();
 
     NetLogon& netLogon() const;
-    // For a channel that has failed: it is not kept.
+    // Drops the channel from the cache. Call this after a failure.
     void discard();
 
 private:
@@ -43,12 +44,12 @@ private:
     bool m_isFresh = false;
 };
 
-// The channel that is kept, or else a new one with a writable controller of the joined domain; two
-// are tried. Throws RPCException when there is none, and then has `NetLogonRetryConnect` called
-// after `quorad.netlogon.retry.connect.timeout`, if that is set.
+// Leases the cached channel, or else a new channel with a writable controller of the joined domain.
+// Two controllers are tried. When no channel can be set up, throws RPCException and schedules
+// `NetLogonRetryConnect` after `quorad.netlogon.retry.connect.timeout`, if that key is set.
 NetLogonLease GetCachedNetLogon(Deadline deadline);
 
-// Sets a channel up unless one is kept. Never throws.
+// Sets a channel up unless a channel is cached. Never throws.
 void NetLogonRetryConnect();
 
 }  // namespace zorv

@@ -50,7 +50,7 @@ std::string NetLogonCredentials::nextAuthenticator() {
     std::string authenticator = computeCredential(m_storedCredential);
     authenticator.resize(SIZE + sizeof m_sequence);
     writeUint32LE(&authenticator[SIZE], m_sequence);
-    // The controller's step.
+    // The controller advances the chain by one for its reply.
     addToStoredCredential(1);
     return authenticator;
 }

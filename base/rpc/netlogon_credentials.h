@@ -1,5 +1,6 @@
-// What a computer and a controller both compute from the computer's key and two challenges
-// ([MS-NRPC] 3.1.4), always with AES: the session key, and the chain of authenticators.
+// The session key and the chain of authenticators of a secure channel ([MS-NRPC] 3.1.4), always
+// with AES. The computer and the controller both compute them from the computer's key and two
+// challenges.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@ namespace zorv {
 
 class NetLogonCredentials final {
 public:
-    // Of challenges and credentials.
+    // The size of a challenge and of a credential, in bytes.
     static constexpr size_t SIZE = 8;
 
     // `machineKey` is the NT hash of the computer's password.
@@ -20,16 +21,17 @@ public:
                         std::string_view serverChallenge);
 
     const Shredder& sessionKey() const { return m_sessionKey; }
-    // What proves to the other side that this side knows the key, for one of the two challenges.
+    // Computes the credential for the client's or the server's challenge. A credential proves that
+    // its sender knows the key.
     std::string computeCredential(std::string_view challenge) const;
 
-    // The NETLOGON_AUTHENTICATOR for the next call. The controller follows the chain only if that
-    // call reaches it.
+    // Returns the NETLOGON_AUTHENTICATOR for the next call and advances the chain. The controller
+    // stays in step only if that call reaches it.
     std::string nextAuthenticator();
-    // Whether the controller's credential in a reply belongs to the last of these.
+    // Whether `credential`, from the controller's reply, answers the last `nextAuthenticator`.
     bool isReturnCredential(std::string_view credential) const;
 
-    // For secrets in the arguments and results of calls.
+    // Encrypt a secret in a call's arguments, and decrypt the user's session key in its result.
     std::string encryptLogonData(std::string_view data) const { return computeCredential(data); }
     Shredder decryptUserSessionKey(std::string_view encrypted) const;
 

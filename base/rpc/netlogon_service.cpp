@@ -64,7 +64,7 @@ uint32_t statusOfFailure(const NetLogonLease& lease, const ZORVException& error)
     return ExceptionToWinCode(error);
 }
 
-// Such a failure is no fault of the channel.
+// Whether the call failed on its arguments, which is no fault of the channel.
 bool hasUnsendableArguments(const ZORVException& error) {
     return dynamic_cast<const BadDataException*>(&error) ||
            winStatusOf(error) == ntstatus::INVALID_PARAMETER;

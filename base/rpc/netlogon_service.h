@@ -1,9 +1,10 @@
-// Asks a controller of the joined domain over this host's NETLOGON secure channel, which is set up
-// when it is first needed, kept for later calls and replaced when it breaks. Any thread may call.
+// Calls to a controller of the joined domain over this host's NETLOGON secure channel. The channel
+// is set up when it is first needed, cached for later calls and replaced when it breaks. The
+// functions are thread-safe.
 //
 // The functions return the controller's status, or the status that stands for a failure of the
-// call. They throw RPCException, with the status as its code, when no channel can be had at all.
-// They need the agent's facts (`joinedDomain`) and the host's keytab.
+// call. They throw RPCException, with the status as its code, when no channel can be set up. They
+// need `joinedDomain` and the host's keytab.
 #pragma once
 
 #include <cstdint>
@@ -35,7 +36,8 @@ LogonResult NetLogonSamLogon(const NetworkLogon& logon, Deadline deadline = Dead
 uint32_t NetLogonGetDomainInfo(const WorkstationInfo& workstation,
                                Deadline deadline = Deadline::never());
 
-// The channel that is kept, for diagnostics; nothing when there is none. Never waits for a call.
+// Describes the cached channel, for diagnostics. `GetNetLogonChannelInfo` returns nothing when no
+// channel is cached, and never waits for a running call.
 struct NetLogonChannelInfo {
     std::string computerName;
     std::string dcDnsName;
@@ -44,11 +46,11 @@ struct NetLogonChannelInfo {
 };
 std::optional<NetLogonChannelInfo> GetNetLogonChannelInfo();
 
-// Closes the channel that is kept; one that is in use is closed when its call ends.
+// Closes the cached channel. If it is in use, it is closed when the running call ends.
 void ReleaseNetLogonConnection();
 
-// The status of an NTLMException, SMBException or RPCException; UNEXPECTED_NETWORK_ERROR for
-// others.
+// Returns the status of an NTLMException, SMBException or RPCException, and
+// UNEXPECTED_NETWORK_ERROR for any other exception.
 uint32_t ExceptionToWinCode(const ZORVException& error);
 
 }  // namespace zorv

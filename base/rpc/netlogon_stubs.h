@@ -13,18 +13,19 @@
 
 namespace zorv {
 
-// Each writes the logon level and NETLOGON_LEVEL, from a multiple of 4.
+// Each writes the logon level and the NETLOGON_LEVEL union. `stub` must be aligned to 4 bytes.
 void putNetworkLogon(NetBuf& stub, const NetworkLogon& logon, std::string_view workstation);
 void putGenericLogon(NetBuf& stub, std::string_view package, std::string_view domain,
                      std::string_view logonData);
-// NETLOGON_WORKSTATION_INFO
+// Writes a NETLOGON_WORKSTATION_INFO.
 void putWorkstationInfo(NetBuf& stub, const WorkstationInfo& info);
 
 // The levels of NETLOGON_VALIDATION that are asked for.
 inline constexpr uint16_t VALIDATION_SAM_INFO2 = 3;
 inline constexpr uint16_t VALIDATION_GENERIC_INFO2 = 5;
 
-// `reply` begins with NETLOGON_VALIDATION for these two. The key is still encrypted.
+// For this function and the next, `reply` begins with NETLOGON_VALIDATION. The key is returned
+// still encrypted.
 std::string readUserSessionKey(std::string_view reply);
 // The reply of NetrLogonSamLogonEx has ExtraFlags before its status.
 enum class LogonCall : bool { samLogon, samLogonEx };

@@ -1,4 +1,4 @@
-// What goes into the calls of the NETLOGON interface ([MS-NRPC]), and what comes out.
+// The arguments and results of the calls of the NETLOGON interface ([MS-NRPC]).
 #pragma once
 
 #include <cstdint>
@@ -14,22 +14,21 @@ struct NetworkLogon {
     // The account's sAMAccountName, and the NetBIOS name of its domain.
     std::string user{};
     std::string domain{};
-    // The 8 bytes that the service sent, and the client's answer of at least 24.
+    // The service's challenge of 8 bytes, and the client's response of at least 24 bytes.
     std::string challenge{};
     Shredder ntResponse{};
-    // The MSV1_0 flags, such as the one that admits computer accounts.
+    // The MSV1_0 flags, such as the flag that admits computer accounts.
     uint32_t parameterControl = 0;
 };
 
 struct LogonResult {
-    // An NTSTATUS or a Win32 code (base/smb/nt_status.h). The other fields are empty unless it is
-    // 0.
+    // An NTSTATUS or a Win32 code (base/smb/nt_status.h). The other fields are empty unless the
+    // status is 0.
     uint32_t status = 0;
-    // Of a network logon: the controller's answer as `PacParser::parseValidationInfo` takes it,
-    // with NETLOGON_VALIDATION_SAM_INFO2 at byte 24. Of a generic logon: what the package has
-    // answered.
+    // After a network logon, the controller's answer for `parseValidationInfo`, with
+    // NETLOGON_VALIDATION_SAM_INFO2 at byte 24. After a generic logon, the package's answer.
     std::string validation{};
-    // Of a network logon: the 16 bytes that the client has computed too.
+    // After a network logon, the session key of 16 bytes that the client has computed too.
     Shredder userSessionKey{};
 };
 

@@ -45,7 +45,7 @@ struct RpcPduHeader {
     uint32_t callId;
 };
 
-// `type` is `bind` or `alterContext`. The verifier may be empty.
+// Builds a bind or alter-context PDU, as `type` says. `verifier` may be empty.
 std::string makeBindPdu(PduType type, uint32_t callId, const RpcSyntaxId& interface,
                         std::string_view verifier);
 std::string makeAuth3Pdu(uint32_t callId, std::string_view verifier);
@@ -54,14 +54,14 @@ std::string makeRequestPdu(uint32_t callId, uint16_t opnum, std::string_view stu
 // Writes frag_length and auth_length into the header.
 void setPduLengths(std::string& pdu, size_t fragLength, size_t authLength);
 
-// Reads the header of a PDU that belongs to the call `callId`, and checks that it has the size that
-// it claims. A fault is thrown, with its status as the code; that is never 0.
+// Reads the header of a PDU, and checks that the PDU belongs to the call `callId` and has the size
+// that it claims. For a fault PDU, throws RPCException with the fault's status, which is never 0.
 RpcPduHeader recvRPCCommon(std::string_view pdu, uint32_t callId);
 
 struct BindAnswer {
     // The largest PDU that the server takes.
     uint16_t maxRecvFrag;
-    // Points into the PDU. Empty when the server has sent none.
+    // The server's verifier, which points into the PDU; empty when the server has sent no verifier.
     std::string_view verifier;
 };
 // Reads the answer to a bind or alter-context PDU; throws also when the server has refused.

@@ -16,7 +16,7 @@ namespace {
 LogCategory traceLogger("net.trace");
 
 constexpr uint32_t BIND_CALL_ID = 1;
-// Of all fragments of one reply together.
+// The limit for all fragments of one reply together.
 constexpr size_t MAX_REPLY_SIZE = 1 << 20;
 
 struct RpcEndPoint {
@@ -67,7 +67,7 @@ void RPCClient::bind(const RpcSyntaxId& interface) {
 }
 
 std::string RPCClient::makeRequest(uint16_t opnum, std::string_view stub) {
-    // Before the provider has counted the request.
+    // Checked before the provider counts the request, so that the client stays usable.
     if (RPC_STUB_OFFSET + stub.size() + m_rpcSec->overhead() > m_maxRequestSize)
         throwRpcError(VS("RPCClient::transaction - %zu bytes do not fit into a fragment of %zu",
                          stub.size(), m_maxRequestSize),

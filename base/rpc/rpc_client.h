@@ -1,8 +1,8 @@
 // A DCE/RPC client of one interface. It makes one call at a time.
 //
 // Failures throw RPCException, whose code is a Windows status, or what the transport and the
-// security provider throw. Only after a fault of the server, or a request that was too large, is
-// the client of further use.
+// security provider throw. The client stays usable after a fault PDU or a request that was too
+// large, and after no other failure.
 #pragma once
 
 #include <array>
@@ -26,18 +26,19 @@ public:
                        std::unique_ptr<RpcSec> provider = std::make_unique<RpcSec>())
         : m_transport(std::move(transport)), m_rpcSec(std::move(provider)) {}
 
-    // The interfaces "NETLOGON", "SAMR", "LSARPC", "EPM", "DRSUAPI" and "SPOOLSS", in any case.
+    // Look up an interface by name, ignoring case: "NETLOGON", "SAMR", "LSARPC", "EPM", "DRSUAPI"
+    // or "SPOOLSS".
     static bool isKnownEndPoint(std::string_view name);
     static RpcSyntaxId getEndPoint(std::string_view name);
 
-    // Once, before the first call.
+    // Binds the client to the interface. Call this once, before the first call.
     void bind(const RpcSyntaxId& interface);
     void bindEndPoint(std::string_view name) { bind(getEndPoint(name)); }
 
     // Calls an operation with the arguments in `stub`, and returns the stub of the reply. The
     // request must fit into one fragment, or INVALID_PARAMETER is thrown and nothing is sent.
     std::string transaction(uint16_t opnum, std::string_view stub);
-    // The same in two steps.
+    // The two halves of `transaction`: send the request, and receive the stub of the reply.
     void sendRequest(uint16_t opnum, std::string_view stub);
     std::string recv();
 
@@ -60,7 +61,7 @@ private:
 
     std::unique_ptr<RPCTransport> m_transport;
     std::unique_ptr<RpcSec> m_rpcSec;
-    // 0 until the bind is complete.
+    // The largest request that the server takes; 0 until the bind is complete.
     size_t m_maxRequestSize = 0;
     uint32_t m_callId = 0;
     std::optional<PolicyHandle> m_policyHandle;

@@ -1,4 +1,4 @@
-// How the DCE/RPC client fails.
+// The exception of the DCE/RPC client.
 #pragma once
 
 #include <cstdint>

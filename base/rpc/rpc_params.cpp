@@ -19,7 +19,7 @@ namespace {
 LogCategory logger("smb.rpc.smbsession");
 
 AuthType configuredAuthType() {
-    // By the values of the key; any other is Kerberos.
+    // Indexed by the value of the key. Any other value means Kerberos.
     constexpr AuthType TYPES[] = {AuthType::none, AuthType::ntlm, AuthType::schannel};
     if (FIPSHelper::isStarted()) {
         LOG(logger, DEBUG, "FIPS Mode: Negotiate using SChannel RpcSec");
@@ -32,8 +32,8 @@ AuthType configuredAuthType() {
     return *value >= 0 && *value < std::ssize(TYPES) ? TYPES[*value] : AuthType::kerberos;
 }
 
-// The agent learns the name some time after its start; each controller has told it when it was
-// found.
+// Returns the domain's NetBIOS name. The agent learns that name only some time after its start, but
+// each controller has reported it when it was located.
 std::string netbiosNameOf(const std::string& domain, const std::string& server) {
     if (std::string name = ntlmDomainMap().getNtlmDomain(domain); !name.empty()) return name;
     const DCInfoPtr controller = getDCInfo(server, Sniff::never);

@@ -1,4 +1,4 @@
-// Which controller an RPC session reaches, and as whom.
+// The controller that an RPC session connects to, and the credentials that it uses.
 #pragma once
 
 #include <string>
@@ -16,12 +16,13 @@ struct RPCParams {
     // The NetBIOS names of this computer's domain and of this computer, in upper case.
     std::string domain{};
     std::string localHostName{};
-    // For the SMB session, and for the Kerberos provider.
+    // The Kerberos credentials of the SMB session and of the Kerberos provider.
     GSSCredential credential{};
     AuthType authType = AuthType::schannel;
 
-    // For this computer's account at a controller of `serverDomain`, with the provider that
-    // `quorad.netlogon.packet.security.type` names. Throws when the process has no agent.
+    // Returns the parameters for this computer's account at `server`, a controller of
+    // `serverDomain`, with the provider that `quorad.netlogon.packet.security.type` names. Throws
+    // when the process has no agent.
     static RPCParams initFromAgent(std::string server, std::string_view serverDomain);
 };
 

@@ -18,7 +18,8 @@ namespace zorv {
 enum class AuthType : uint8_t { none = 0, spnego = 9, ntlm = 10, kerberos = 16, schannel = 68 };
 enum class AuthLevel : uint8_t { integrity = 5, privacy = 6 };
 
-// The level that a configuration key names: `integrity` for 5, `otherwise` when it isn't set.
+// Reads the level from the configuration key `key`. The value 5 means `integrity`, and `otherwise`
+// is the default.
 AuthLevel configuredAuthLevel(std::string_view key, AuthLevel otherwise = AuthLevel::privacy);
 
 // The next PDU of a bind: `bind`, `alterContext`, or `auth3`, which is the last and has no answer.
@@ -27,7 +28,7 @@ struct BindStep {
     std::string verifier{};
 };
 
-// This class itself is the provider that authenticates nothing.
+// The base class of all providers. Used by itself, it authenticates and protects nothing.
 class RpcSec {
 public:
     RpcSec() = default;
@@ -38,15 +39,15 @@ public:
     AuthType authType() const { return m_type; }
     const char* name() const;
 
-    // Takes the verifier of the server's last answer, none at first. Returns nothing when the bind
-    // is complete.
+    // Returns the next step of the bind, or nothing when the bind is complete. `verifier` comes
+    // from the server's last answer, and is empty in the first step.
     std::optional<BindStep> initBindContext(std::string_view verifier);
 
-    // By how many bytes `encode` makes a request grow, at most.
+    // The most bytes that `encode` adds to a request.
     size_t overhead() const;
     void encode(std::string& request);
-    // Verifies and decrypts a response where it stands, and returns its stub. `authLength` is from
-    // its header.
+    // Verifies and decrypts a response in place, and returns its stub. `authLength` comes from the
+    // response's header.
     std::string_view decode(std::string& response, size_t authLength);
 
 protected:
@@ -59,21 +60,22 @@ protected:
     RpcSec(AuthType type, AuthLevel level) : m_type(type), m_level(level) {}
 
     bool isSealing() const { return m_level == AuthLevel::privacy; }
-    // The step that sends this token.
+    // Returns a bind step whose verifier carries `token`.
     BindStep makeStep(PduType type, std::string_view token) const;
     // Checks the trailer of the server's verifier in a bind, and returns the token behind it.
     std::string_view processAuthHeader(std::string_view verifier) const;
 
 private:
-    // The first step, and the one that follows each answer of the server.
+    // Return the first step of the bind, and the step that follows each answer of the server.
     virtual BindStep startBind() { return {PduType::bind}; }
     virtual std::optional<BindStep> continueBind(std::string_view /*verifier*/) {
         return std::nullopt;
     }
 
     virtual TokenSizes tokenSizes() const { return {}; }
-    // `pdu` reaches to the end of the trailer, and `stub` is the stub in it with its padding. The
-    // header gives the largest size for the token that `protect` returns.
+    // `protect` signs or seals a request and returns its token; `verify` checks a response. `pdu`
+    // reaches to the end of the trailer, and `stub` is the padded stub inside it. The header gives
+    // the largest size for the token that `protect` returns.
     virtual std::string protect(std::string_view /*pdu*/, std::span<char> /*stub*/) { return {}; }
     virtual void verify(std::string_view /*pdu*/, std::span<char> /*stub*/,
                         std::string_view /*token*/) {}

@@ -10,12 +10,12 @@ namespace zorv {
 
 class RpcSecChannel final : public RpcSec {
 public:
-    // The names are the NetBIOS names of the domain and this computer; the key has 16 bytes.
-    // Current controllers refuse a channel that is only signed.
+    // `domain` and `computer` are NetBIOS names, and `sessionKey` has 16 bytes. Current controllers
+    // refuse a channel that is only signed.
     RpcSecChannel(std::string domain, std::string_view computer, Shredder sessionKey,
                   AuthLevel level = configuredLevel());
 
-    // That of `quorad.netlogon.packet.security.level.schannel`.
+    // The level that `quorad.netlogon.packet.security.level.schannel` sets.
     static AuthLevel configuredLevel();
 
 private:

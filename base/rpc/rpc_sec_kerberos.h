@@ -12,7 +12,7 @@ public:
     RpcSecKerberos(AuthType type, const std::string& targetName, const GSSCredential& credential,
                    AuthLevel level = configuredLevel());
 
-    // That of `rpcsec.security.level.kerberos`, or else of `rpcsec.security.level`.
+    // The level that `rpcsec.security.level.kerberos` sets, or else `rpcsec.security.level`.
     static AuthLevel configuredLevel();
 
 private:

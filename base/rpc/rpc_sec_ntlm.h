@@ -11,7 +11,8 @@ namespace zorv {
 
 class RpcSecNtlm final : public RpcSec {
 public:
-    // Without a user it is this computer's account, with the key of the host's keytab.
+    // When `identity` names no user, this computer's account logs on with the key in the host's
+    // keytab.
     explicit RpcSecNtlm(NtlmIdentity identity);
 
 private:

@@ -1,4 +1,4 @@
-// What carries the PDUs of one RPC client.
+// The transport that carries the PDUs of one RPC client.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ class RPCTransport {
 public:
     virtual ~RPCTransport() = default;
 
-    // Each moves one whole PDU; `transact` one each way.
+    // Send or receive one whole PDU. `transact` sends a PDU and receives the answer.
     virtual void send(std::string_view pdu) = 0;
     virtual std::string receive() = 0;
     virtual std::string transact(std::string_view pdu) = 0;
@@ -21,8 +21,8 @@ public:
     virtual const char* getName() const = 0;
 };
 
-// A named pipe on a controller's share IPC$. Throws what the SMB client does, which must outlive
-// it.
+// The transport over a named pipe on a controller's share IPC$. The SMB client must outlive the
+// transport, and its exceptions are passed on.
 class SMBRPCTransport final : public RPCTransport {
 public:
     SMBRPCTransport(SMBClient& client, std::string pipeName)

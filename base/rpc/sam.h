@@ -16,16 +16,18 @@ class SAM final : public RPCClient {
 public:
     using RPCClient::RPCClient;
 
-    // Needs no handle. Returns the controller's status.
+    // Changes a user's password and returns the controller's status. Needs no open handle.
     uint32_t changePasswordUser(std::string_view server, const SamChgPwdUserParams& change);
 
-    // The server, and then one of its domains. Closing what is not open does nothing.
+    // `connect` opens the server, and `openDomain` then opens one of its domains. Closing a handle
+    // that is not open does nothing.
     void connect(std::string_view server, uint32_t desiredAccess);
     void close() { closePolicyHandle(); }
     void openDomain(uint32_t desiredAccess, const SID& domain);
     void closeDomain();
 
-    // Accounts of that domain, by their relative ids.
+    // Calls on the accounts of the open domain. `lookupNamesInDomain` returns an account's relative
+    // id.
     uint32_t lookupNamesInDomain(std::string_view name);
     struct NewUser {
         uint32_t grantedAccess;
@@ -35,12 +37,12 @@ public:
     PolicyHandle openUser(uint32_t relativeId, uint32_t desiredAccess);
     void closeUser(const PolicyHandle& user);
 
-    // The account control bits, in the numbering of SAMR (USER_CONTROL_INFORMATION).
+    // Read and write the account control bits, in the numbering of SAMR (USER_CONTROL_INFORMATION).
     uint32_t queryInformationUser(const PolicyHandle& user);
     void setUserInformation(const PolicyHandle& user, uint32_t accountControl);
 
 private:
-    // Returns the reply; `operation` is for the message of the exception.
+    // Makes the call and returns the reply. `operation` names the call in the exception's message.
     NetBuf call(const char* operation, uint16_t opnum, const NetBuf& request);
 
     std::optional<PolicyHandle> m_domain;

@@ -46,7 +46,8 @@ void SamChgPwdUserParams::checkSizes() const {
 uint32_t SamChangePasswordUser(const SamChgPwdUserParams& change, std::string_view domain,
                                Deadline deadline) {
     change.checkSizes();
-    // No domain must not mean the joined one, which may have another account of that name.
+    // An empty domain must not default to the joined domain, which may have another account of that
+    // name.
     if (domain.empty())
         throwRpcError("Missing domain while getting writable DC", winerror::INVALID_PARAMETER);
     const std::string server = findController(domain, deadline);

@@ -1,5 +1,5 @@
-// Changes users' passwords over SAMR, for where Kerberos can't serve. Each call has a connection of
-// its own, so any thread may call.
+// Changes users' passwords over SAMR, where Kerberos can't be used. Each call has its own
+// connection, so the function is thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,9 @@ struct SamChgPwdUserParams {
     std::string user{};
     // 516 bytes: the new password, encrypted with the old NT hash.
     std::string ntNewPassword{};
-    // 16 bytes: the old NT hash, encrypted with the new one.
+    // 16 bytes: the old NT hash, encrypted with the new NT hash.
     std::string ntVerifier{};
-    // The same for the old LM hash. Neither is sent when `lmNewPassword` is empty.
+    // The same two blocks for the old LM hash. Neither is sent when `lmNewPassword` is empty.
     std::string lmNewPassword{};
     std::string lmVerifier{};
 

@@ -1,8 +1,8 @@
-// All that one interface needs on one controller, built and torn down as a whole: the SMB
-// connection, the pipe, the security provider and the bound client. A session that has failed is
-// not opened again; its owner makes a new one.
+// A session with one RPC interface of one controller. It owns the SMB connection, the pipe, the
+// security provider and the bound client, which are built and torn down together. A session that
+// has failed is not opened again; its owner creates a new session.
 //
-// The constructors connect, tell the health table how that went, and throw when it has failed.
+// The constructors connect, record the outcome in the health table, and throw on failure.
 #pragma once
 
 #include <memory>
@@ -14,12 +14,12 @@
 
 namespace zorv {
 
-// The provider for `params.authType`. Only the secure channel's needs a session key.
+// Creates the security provider for `params.authType`. Only `schannel` needs `sessionKey`.
 std::unique_ptr<RpcSec> NewRpcSec(const RPCParams& params, const Shredder& sessionKey = {});
 
 class SmbSession {
 public:
-    // The end of all waits for the controller from now on.
+    // Sets a deadline for all later waits for the controller.
     void setDeadline(Deadline deadline) { m_client.setDeadline(deadline); }
     const RPCParams& params() const { return m_params; }
 
@@ -28,7 +28,8 @@ protected:
     ~SmbSession() = default;
 
     std::unique_ptr<RPCTransport> openPipe(std::string name);
-    // For the destructors: nobody shall wait long for a controller to confirm the good-bye.
+    // Sets a short deadline, so that a destructor doesn't wait long for the controller to confirm
+    // the logoff.
     void hurry();
 
 private:
@@ -36,7 +37,7 @@ private:
     SMBClient m_client;
 };
 
-// A NETLOGON client with its secure channel set up, by the key of the host's keytab.
+// A NETLOGON client whose secure channel has been set up with the key in the host's keytab.
 class OpenNetLogon final : public SmbSession {
 public:
     OpenNetLogon(RPCParams params, Deadline deadline);
@@ -51,9 +52,9 @@ private:
     std::optional<NetLogon> m_netLogon;
 };
 
-// A SAMR client. Kerberos takes the place of the secure channel here: a second channel would end
-// the one that this host keeps with the controller, and there is none with controllers of other
-// domains.
+// A SAMR client. It uses Kerberos in place of the secure channel: a second channel would end the
+// channel that this host keeps with the controller, and controllers of other domains give this host
+// no channel.
 class SamSession final : public SmbSession {
 public:
     SamSession(RPCParams params, Deadline deadline);

@@ -1,4 +1,5 @@
-// For tests: what a client would answer to a service of the joined host, and the host's agent.
+// For tests: the NTLM responses and password changes of a client, and a stand-in for the host's
+// agent.
 #pragma once
 
 #include "base/domains/joined_domain.h"

@@ -1,4 +1,4 @@
-// For tests: a server that says what it was given, whatever it is asked.
+// For tests: a transport that returns scripted answers, whatever it is sent.
 #pragma once
 
 #include <deque>

@@ -1,4 +1,4 @@
-// For servers that show the times of files in the daylight-saving time that holds now.
+// A correction for servers that report all file times with today's daylight-saving offset.
 #pragma once
 
 #include <ctime>
@@ -8,9 +8,9 @@
 
 namespace zorv {
 
-// By how many seconds local time was ahead at `time` of where it is now: -3600, 0 or 3600. Add it
-// before `unixTimeToFileTime`, and subtract it after `fileTimeToUnixTime`. Throws std::out_of_range
-// for a time that has no date.
+// Returns the daylight-saving offset at `time` minus the offset that holds now, in seconds: -3600,
+// 0 or 3600. Add it before `unixTimeToFileTime`, and subtract it after `fileTimeToUnixTime`. Throws
+// std::out_of_range when `time` can't be converted to a date.
 inline int dstOffset(time_t time) {
     const auto shiftAt = [](time_t moment) {
         tm local{};

@@ -9,7 +9,7 @@
 
 namespace zorv {
 
-// For the codes of one origin. Both functions give nothing for a code that they don't know.
+// Maps the codes of one kind of exception. Both functions return nothing for an unknown code.
 struct ErrMapper {
     std::optional<int> (*mapCode)(int32_t code);
     std::optional<std::string> (*mapText)(int32_t code);
@@ -24,13 +24,13 @@ extern const ErrMapper SmbServerErrMapper;
 // Finds the mapper by the name of a kind of exception, such as "SmbServerException".
 class ErrMaps final {
 public:
-    // With the mappers above.
+    // Returns a table in which the five mappers above are registered.
     static ErrMaps standard();
 
     void registerMapper(const std::string& kind, ErrMapper mapper) { m_mappers[kind] = mapper; }
     void unregisterMapper(const std::string& kind) { m_mappers.erase(kind); }
 
-    // Both give nothing when the kind or the code is unknown.
+    // Both return nothing when `kind` or `code` is unknown.
     std::optional<int> mapCode(std::string_view kind, int32_t code) const;
     std::optional<std::string> mapText(std::string_view kind, int32_t code) const;
 

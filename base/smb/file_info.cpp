@@ -17,11 +17,12 @@ using enum FileInfo::Field;
 
 LogCategory logger("com.velmora.smb.fileinfo");
 
-// By their codes in the UNIX extensions.
+// The file types, indexed by their codes in the UNIX extensions.
 constexpr uint32_t UNIX_FILE_TYPES[] = {S_IFREG, S_IFDIR, S_IFLNK, S_IFCHR,
                                         S_IFBLK, S_IFIFO, S_IFSOCK};
 constexpr uint32_t UNKNOWN_FILE_TYPE = 0xFFFFFFFF;
-// As an owner, a group or permissions in a request: the server keeps what the file has.
+// As the owner, group or permissions in a request, this value makes the server keep the current
+// value.
 constexpr uint32_t NO_CHANGE = 0xFFFFFFFF;
 constexpr size_t SHORT_NAME_FIELD = 24;
 

@@ -16,7 +16,7 @@ enum class InfoLevel : uint16_t {
     internal = 6,
     access = 8,
     rename = 10,
-    // Setting it has the file deleted when it is closed.
+    // Setting this level makes the server delete the file when it is closed.
     disposition = 13,
     position = 14,
     alignment = 17,
@@ -34,7 +34,8 @@ enum class InfoLevel : uint16_t {
 
 constexpr bool isUnixInfoLevel(InfoLevel level) { return static_cast<int>(level) >> 8 == 2; }
 
-// The functions throw SMBClientException SMB_UNEXPECTED_FORM.
+// The information about one file at one level. The members throw SMBClientException
+// SMB_UNEXPECTED_FORM.
 struct FileInfo {
     // The bits of `populated`.
     enum Field : uint32_t {
@@ -42,7 +43,7 @@ struct FileInfo {
         SHORT_NAME = 0x2,
         FILE_INDEX = 0x4,
         CREATION_TIME = 0x8,
-        // Of the last access, the last write and the last change.
+        // The times of the last access, the last write and the last change.
         LATER_TIMES = 0x70,
         FILE_ATTRIBUTES = 0x80,
         END_OF_FILE = 0x100,
@@ -66,13 +67,15 @@ struct FileInfo {
     // Fills the fields of `infoLevel` from a server's answer. A directory entry begins behind its
     // NextEntryOffset.
     void unmarshal(std::string_view bytes);
-    // What a request that sets `infoLevel` carries. Each dialect has its own form of `rename`.
-    // `unixBasic` changes `uid`, `gid` and `mode` only where they were read or given a value.
+    // Encodes the data of a request that sets `infoLevel`. Each dialect has its own form of
+    // `rename`. `unixBasic` changes `uid`, `gid` and `mode` only where they were read or given a
+    // value.
     std::string marshal() const;
-    // Throws unless one of these fields is populated.
+    // Throws unless at least one of `fields` is populated.
     void chkPopulated(uint32_t fields) const;
 
-    // The two parts of `mode` as the UNIX extensions have them. The setters add bits.
+    // The permissions and the file type in `mode`, coded as in the UNIX extensions. The setters add
+    // bits to `mode` and clear none.
     uint32_t getPermissions() const;
     void setPermissions(uint32_t bits);
     uint32_t getUnixFileType() const;
@@ -82,10 +85,10 @@ struct FileInfo {
     // The fields that the last `unmarshal` has filled.
     uint32_t populated = 0;
 
-    // Also the new name of a rename.
+    // The file's name; for `rename`, the new name.
     std::string fileName;
     std::string shortName;
-    // Where a search can go on.
+    // The key from which a directory search can resume.
     uint32_t fileIndex = 0;
     // Windows file times.
     uint64_t creationTime = 0;
@@ -106,7 +109,7 @@ struct FileInfo {
     bool replaceIfExists = false;
 
     std::string linkTarget;
-    // As in `struct stat`.
+    // The file type and permissions, coded as `st_mode` of `struct stat`.
     uint32_t mode = 0;
     uint64_t uid = NO_UNIX_ID;
     uint64_t gid = NO_UNIX_ID;

@@ -1,5 +1,5 @@
-// A stream to one peer that knows whether it is closed, open or has failed. After a failure it
-// refuses to connect again for five minutes.
+// A TCP stream to one peer, with a state machine that tracks whether it is closed, open or has
+// failed. After a failure it refuses to connect again for five minutes.
 #pragma once
 
 #include "base/system/netif.h"
@@ -17,7 +17,7 @@ public:
 
     NetIF() { m_socket.carryBulkData(); }
 
-    // For the peer's address and the time-outs.
+    // The socket, on which the caller sets the peer's address and the time-outs.
     BSDSockets& socket() { return m_socket; }
     State state() const { return m_state; }
 

@@ -60,7 +60,7 @@ inline constexpr uint32_t INVALID_TOKEN = 0x80090308;
 
 }  // namespace winerror
 
-// The code of an SMBException or RPCException as the status that it is.
+// Returns the code of an SMBException or RPCException as an unsigned Windows status.
 inline uint32_t winStatusOf(const ZORVException& error) {
     return static_cast<uint32_t>(error.rc());
 }

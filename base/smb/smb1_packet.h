@@ -9,7 +9,7 @@ namespace zorv {
 
 class Smb1Packet final : public SmbPacket {
 public:
-    // Offers SMB2 as well, unless `smb.negotiate.smb2` is false.
+    // Builds the NEGOTIATE request, which offers SMB2 as well unless `smb.negotiate.smb2` is false.
     NetBuf buildNegotiate() const;
 
     int getVersion() const override { return 1; }
@@ -53,7 +53,7 @@ public:
     std::vector<std::string> processQueryDirectory(NetBuf& response,
                                                    SmbSearchParams& search) const override;
 
-    // What only this dialect has
+    // Requests that only SMB1 has
 
     bool supportsUnixExtensions() const;
     // The answer is read by `processQueryFileInfo`.
@@ -98,7 +98,7 @@ private:
     Shredder generateSignature(std::string_view key, std::string_view message) const override;
 
     NetBuf buildHeader(Command command) const;
-    // Moves the cursor to the answer's words, and returns how many there are.
+    // Moves the cursor to the answer's parameter words, and returns their number.
     static size_t enterWords(NetBuf& response, size_t atLeast);
 
     NetBuf buildTransaction(Command command, const Transaction& transaction) const;
@@ -112,7 +112,7 @@ private:
     uint32_t m_capabilities = 0;
     uint32_t m_maxBufferSize = 0;
     uint16_t m_maxMpx = 0;
-    // From its answer to SESSION_SETUP_ANDX.
+    // From the server's answer to SESSION_SETUP_ANDX.
     uint16_t m_action = 0;
 };
 

@@ -1,5 +1,5 @@
-// For the sources of Smb1Packet. An SMB1 message has three parts: the header, parameter words with
-// their count before them, and bytes with their count before them.
+// The request builder that the sources of Smb1Packet share. An SMB1 message has three parts: the
+// header, the parameter words preceded by their count, and the bytes preceded by their count.
 #pragma once
 
 #include "base/smb/smb1_packet.h"
@@ -8,14 +8,15 @@ namespace zorv {
 
 inline constexpr size_t SMB1_HEADER_SIZE = 32;
 
-// Fills in the two counts: write the words, call `beginBytes`, write the bytes, call `finish`.
+// Builds one request and fills in its two counts. Write the words, call `beginBytes`, write the
+// bytes, and call `finish`.
 class Smb1Packet::Request final {
 public:
     explicit Request(NetBuf header) : m_message(std::move(header)) { m_message.putUint8(0); }
 
     NetBuf* operator->() { return &m_message; }
 
-    // The first words of a command that could have another one chained to it.
+    // Writes the first words of an AndX command, with no further command chained to it.
     void putAndX() {
         constexpr uint8_t NO_FURTHER_COMMAND = 0xFF;
         m_message.putUint8(NO_FURTHER_COMMAND);
@@ -29,13 +30,14 @@ public:
         m_byteCountAt = m_message.putUint16(0);
     }
 
-    // UTF-16 with its terminator, from an even offset.
+    // Writes `text` as UTF-16 with its terminator, at an even offset.
     void putText(std::string_view text) {
         m_message.align(2);
         m_message.putUnicode(text, true);
     }
 
-    // The parameters or the data of a transaction, from a multiple of 4. Returns their offset.
+    // Writes the parameters or the data of a transaction at a multiple of 4, and returns that
+    // offset.
     size_t putPart(std::string_view bytes) {
         m_message.align(4);
         const size_t offset = m_message.length();

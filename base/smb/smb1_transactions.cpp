@@ -115,7 +115,7 @@ struct Smb1Packet::Transaction {
     std::string_view name{};
     std::string_view parameters{};
     std::string_view data{};
-    // What the answer may have.
+    // The largest sizes that the answer may have.
     uint16_t maxParameters = 0;
     size_t maxData = 0;
 };

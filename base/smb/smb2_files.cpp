@@ -227,7 +227,8 @@ NetBuf Smb2Packet::queryDirectory(const SmbSearchParams& search) const {
     return request;
 }
 
-// The answer has the form of that to QUERY_INFO, and only a status tells the end of the search.
+// The answer has the same form as the answer to QUERY_INFO. Only a status marks the end of the
+// search.
 std::vector<std::string> Smb2Packet::processQueryDirectory(NetBuf& response,
                                                            SmbSearchParams& search) const {
     search.first = false;

@@ -1,5 +1,5 @@
-// For the sources of Smb2Packet: the header that all SMB2 messages have. The body behind it begins
-// with its StructureSize, a number that is fixed for each request and each answer.
+// The header of SMB2 messages, shared by the sources of Smb2Packet. The body behind the header
+// begins with its StructureSize, a number that is fixed for each kind of request and answer.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ namespace zorv::smb2 {
 inline constexpr std::string_view PROTOCOL_ID = "\xfeSMB";
 inline constexpr uint16_t HEADER_SIZE = 64;
 
-// Where the fields of the header stand.
+// The offsets of the header's fields.
 inline constexpr size_t STRUCTURE_SIZE_AT = 4, STATUS_AT = 8, COMMAND_AT = 12, FLAGS_AT = 16,
                         MESSAGE_ID_AT = 24, PROCESS_ID_AT = 32, TREE_ID_AT = 36, SESSION_ID_AT = 40,
                         SIGNATURE_AT = 48;
@@ -32,8 +32,8 @@ enum Command : uint16_t {
     SET_INFO = 17,
 };
 
-// A request, written up to and with its StructureSize. The fixed part of its body is that size
-// rounded down to an even number; what has no fixed size begins at `bufferOffset`.
+// Returns a new request that holds the header and `structureSize`. The fixed part of the body has
+// that size, rounded down to an even number; the variable part begins at `bufferOffset`.
 NetBuf startRequest(Command command, uint16_t structureSize);
 constexpr uint16_t bufferOffset(uint16_t structureSize) {
     return HEADER_SIZE + (structureSize & ~1);

@@ -31,7 +31,7 @@ constexpr uint16_t SESSION_IS_GUEST_OR_NULL = 0x0003;
 constexpr uint32_t CAP_ENCRYPTION = 0x40;
 constexpr uint8_t SHARE_TYPE_PIPE = 2;
 
-// Larger requests would cost more than the one credit that this client lives on.
+// A larger request would cost more than one credit, and this client never holds more than one.
 constexpr uint32_t ONE_CREDIT_SIZE = 65536;
 constexpr size_t MAX_SECURITY_BLOB_SIZE = 65352;
 

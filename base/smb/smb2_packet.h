@@ -11,9 +11,9 @@ public:
     static constexpr uint16_t DIALECT_3_00 = 0x0300;
 
     static bool isSmb2Message(std::string_view message);
-    // Offers both dialects.
+    // Builds the NEGOTIATE request, which offers both dialects.
     static NetBuf buildNegotiate();
-    // The dialect that the server has chosen in its answer to that.
+    // Returns the dialect that the server has chosen in its answer to NEGOTIATE.
     static uint16_t dialectOf(NetBuf& response);
 
     int getVersion() const override { return 2; }

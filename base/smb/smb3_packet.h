@@ -16,10 +16,11 @@ public:
 
     // Whether the message begins with a transform header.
     static bool isEncrypted(std::string_view message);
-    // The encrypted message behind its transform header.
+    // Encrypts `message`, and returns the transform header followed by the ciphertext.
     static std::string encryptData(std::string_view key, const NetBuf& message);
-    // Decrypts such a message where it stands, and returns it without that header. Throws
-    // SMBClientException for a malformed header, and KCryptException when anything was changed.
+    // Decrypts the output of `encryptData` in place, and returns the message without the transform
+    // header. Throws SMBClientException for a malformed header, and KCryptException when the
+    // message was tampered with.
     static std::string_view decryptData(std::string_view key, std::span<char> transformed);
 
 private:

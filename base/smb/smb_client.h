@@ -5,9 +5,9 @@
 //   const SmbFH pipe = client.openPipe("\\NetLogon");
 //   const std::string answer = client.transaction(pipe, request);
 //
-// SMBException says that the server has refused one request. After a failure of the network, or an
-// answer that can't be trusted, all further calls throw: the owner makes a new client then.
-// Paths are UTF-8, relative to the share, with backslashes.
+// SMBException means that the server has refused one request. After a network failure or an answer
+// that can't be trusted, all further calls throw, and the caller must create a new client. Paths
+// are UTF-8, relative to the share, with backslashes.
 #pragma once
 
 #include <cstdio>
@@ -22,7 +22,8 @@ namespace zorv {
 
 class Smb1Packet;
 
-// Whether a transfer drops every CR on the way here, and puts one before every LF on the way there.
+// Whether a transfer converts line ends: a download drops every CR, and an upload puts a CR before
+// every LF.
 enum class ConvertCRLF : bool { no, yes };
 
 class SMBClient final {
@@ -36,9 +37,9 @@ public:
     // Leaves the share, which closes all its files. Never throws.
     void disconnect() { m_tree->disconnect(); }
     bool isConnected() const { return m_tree->isConnected(); }
-    // The end of all waits for the server from now on, whatever the time-outs still allow.
+    // Sets a deadline for all later waits for the server. It applies in addition to the time-outs.
     void setDeadline(Deadline deadline) { m_tree->getServer().setDeadline(deadline); }
-    // The connected tree.
+    // Connects if need be, and returns the tree.
     SmbTree& getTree();
 
     // Files and pipes by their handles
@@ -47,20 +48,21 @@ public:
     SmbFH openPipe(std::string name);
     SmbFH openPrintFile(std::string name);
 
-    // Returns less than `size` bytes at the end of a file, or of a message in a pipe.
+    // Reads `size` bytes at `offset`. Returns fewer at the end of a file or of a message in a pipe.
     std::string read(const SmbFH& file, uint64_t offset, size_t size);
     void write(const SmbFH& file, uint64_t offset, std::string_view data);
-    // The next message in a pipe, however many reads that takes.
+    // Reads the next whole message from a pipe, however many requests that takes.
     std::string readMessage(const SmbFH& pipe);
-    // Writes a message into a pipe and returns the whole answer. `maxResponse` is how much of that
-    // the first exchange may bring; 0 is as much as it can.
+    // Writes `request` into a pipe and returns the whole answer. `maxResponse` limits how many
+    // bytes of the answer the first exchange brings; 0 is as many as the connection allows.
     std::string transaction(const SmbFH& pipe, std::string_view request, size_t maxResponse = 0);
 
     FileInfo queryFileInfo(const SmbFH& file, InfoLevel level);
     void setFileInfo(const SmbFH& file, const FileInfo& info);
 
-    // Only in SMB1. `securityInformation` has the bits of `SecurityDescriptor::populated`, and the
-    // parts that are populated are the ones that are set.
+    // Read and write a file's security descriptor, in SMB1 only. `securityInformation` selects the
+    // parts to read, with the bits of `SecurityDescriptor::populated`. Writing sets the populated
+    // parts of `descriptor`.
     SecurityDescriptor ntTransGetSecDesc(const SmbFH& file, uint32_t securityInformation);
     void ntTransSetSecDesc(const SmbFH& file, const SecurityDescriptor& descriptor);
 
@@ -74,24 +76,26 @@ public:
     // Fails when `to` exists. SMB1 renames hidden and system files only with these `attributes`.
     void renameFile(const std::string& from, const std::string& to, uint16_t attributes = 0);
 
-    // Only in SMB1, with a server that has the UNIX extensions.
+    // Read and create links. Both need SMB1 and a server with the UNIX extensions.
     std::string readLink(const std::string& path, InfoLevel linkClass = InfoLevel::unixLink);
     void createLink(const std::string& path, const std::string& target,
                     InfoLevel linkClass = InfoLevel::unixLink);
 
-    // Copy a whole file; an upload replaces the remote one. They throw SMBClientException when the
-    // local file can't be written or read, or when the remote one shrinks meanwhile.
+    // Download and upload a whole file; an upload replaces the remote file. Both throw
+    // SMBClientException when the local file can't be written or read, or when the remote file
+    // shrinks meanwhile.
     void getRemoteFile(const std::string& remote, FILE* destination,
                        ConvertCRLF convert = ConvertCRLF::no);
     void putRemoteFile(const std::string& remote, FILE* source,
                        ConvertCRLF convert = ConvertCRLF::no);
 
 private:
-    // Appends what one request brings to `data`. True when the pipe has more of the same message.
+    // Sends one read request and appends the bytes to `data`. Returns true when the pipe has more
+    // of the same message.
     bool readOnce(const SmbFH& file, uint64_t offset, size_t size, std::string& data);
     void readRestOfMessage(const SmbFH& pipe, std::string& message);
 
-    // Null in SMB2, which has no requests that name a path.
+    // Returns the packet object in SMB1, and null in SMB2, which has no requests that name a path.
     const Smb1Packet* smb1Packet();
     const Smb1Packet& requireSmb1Packet();
     // Opens the file, sets the information and closes it.
@@ -99,7 +103,7 @@ private:
                          const FileInfo& info);
 
     const std::shared_ptr<SmbTree> m_tree;
-    // The server has refused to set information by path.
+    // Set once the server has refused to set information by path.
     bool m_setsInfoByHandle = false;
 };
 

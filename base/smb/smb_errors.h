@@ -1,6 +1,5 @@
-// How the SMB client fails. SMBException carries the status with which the server has refused a
-// request, and the connection is as good as before. SMBClientException carries one of the codes
-// below.
+// The errors of the SMB client. SMBException carries the status with which the server has refused a
+// request; the connection stays usable. SMBClientException carries one of the codes below.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +12,7 @@ namespace zorv {
 
 enum SmbClientError : int {
     SMB_WRONG_PROCESS = 1,
-    // A message lacks the mark of its protocol, or the signature of the session.
+    // A message lacks its protocol identifier, or its signature is missing or wrong.
     SMB_BAD_SIGNATURE = 2,
     SMB_BAD_LENGTH = 3,
     SMB_NO_SECURITY_BLOB = 4,

@@ -19,15 +19,15 @@ public:
     SmbFH(SmbFH&&) = default;
     ~SmbFH();
 
-    // False also when the tree was disconnected or the connection is lost.
+    // Whether the handle is usable: it was not closed, and its tree is still connected.
     bool isOpen() const;
-    // Throws what the server has to say, such as that the last writes have failed. The handle is
-    // closed all the same.
+    // Closes the file. Throws when the server reports an error, such as a failure of the last
+    // writes; the handle is closed all the same.
     void close();
     // Closes the file if it is open, and opens it again in the same way.
     void reopen();
 
-    // For a request. Throws SMBClientException when the file is not open.
+    // The file's id, to put into a request. Throws SMBClientException when the file is not open.
     const SmbFileId& id() const;
     // What the server said about the file when it opened it.
     const SmbOpenResult& openResult() const { return m_result; }
@@ -39,11 +39,11 @@ private:
     std::string m_filename;
     SmbOpenParams m_params;
     SmbOpenResult m_result;
-    // Of the tree, when the file was opened.
+    // The tree's `generation` at the time when the file was opened.
     unsigned m_generation = 0;
 };
 
-// "4001" for SMB1, "12:ab" for SMB2, and "0" for no file.
+// Formats a file id for the log: "4001" for SMB1, "12:ab" for SMB2, and "0" for no file.
 std::string handleToString(const SmbFileId& id);
 
 }  // namespace zorv

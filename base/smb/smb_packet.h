@@ -1,9 +1,9 @@
 // Builds the requests of one SMB dialect and reads its answers. A packet object belongs to one
 // connection and knows what was negotiated there; it has no socket and no keys.
 //
-// A message begins with its SMB header. The readers take untrusted input: they throw
-// SMBClientException or NetBufException for an answer that is malformed. Views that they return
-// point into that answer.
+// A message begins with its SMB header. The `process` functions and `readHeader` take untrusted
+// input, and throw SMBClientException or NetBufException for a malformed answer. The views that
+// they return point into the answer.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@
 
 namespace zorv {
 
-// Where a request belongs.
+// The ids in a request's header.
 struct SmbAddress {
     uint64_t messageId = 0;
     uint64_t sessionId = 0;
@@ -31,7 +31,7 @@ struct SmbHeader {
     SmbAddress address{};
     bool isAnswer = false;
     bool isSigned = false;
-    // The server works on the request, and another answer will follow.
+    // Whether the server is still working on the request, so that another answer will follow.
     bool isInterim = false;
 };
 
@@ -46,7 +46,7 @@ class SmbPacket {
 public:
     virtual ~SmbPacket() = default;
 
-    // 1, or 2 for SMB2 and SMB3.
+    // Returns 1 for SMB1, and 2 for SMB2 and SMB3.
     virtual int getVersion() const = 0;
     // How much data one request can ask for or carry.
     virtual size_t getMaxReadSize() const = 0;
@@ -55,7 +55,7 @@ public:
     virtual size_t getMaxSecurityBlobSize() const = 0;
     virtual bool isSigningEnabled() const = 0;
     virtual std::string getCommandName(uint16_t command) const = 0;
-    // What was negotiated, for people to read.
+    // Prints the negotiated values, for debugging.
     virtual void dump(std::ostream& out) const = 0;
 
     // Headers
@@ -66,11 +66,11 @@ public:
     // Signing and encryption. Only SMB1 signs the sequence number.
 
     void signPacket(NetBuf& request, std::string_view key, uint32_t sequenceNumber) const;
-    // Leaves the signature field changed.
+    // Returns whether the signature of `response` is right. Overwrites its signature field.
     [[nodiscard]] bool checkSignature(NetBuf& response, std::string_view key,
                                       uint32_t sequenceNumber) const;
     virtual SmbKeys deriveKeys(std::string_view sessionKey) const { return {Shredder(sessionKey)}; }
-    // What the last answers to session setup and tree connect have asked for.
+    // Whether the last answers to session setup and tree connect have demanded encryption.
     virtual bool sessionRequiresEncryption() const { return false; }
     virtual bool shareRequiresEncryption() const { return false; }
     // Whether the last answer to session setup has admitted a guest in place of the account.
@@ -102,18 +102,18 @@ public:
                               std::string_view data) const = 0;
     // Returns how many bytes the server has written.
     virtual size_t processWrite(NetBuf& response) const = 0;
-    // Writes a message into a pipe and reads the answer.
+    // Builds the request that writes a message into a pipe and reads the answer.
     virtual NetBuf buildTransact(const SmbFileId& pipe, std::string_view data,
                                  size_t maxResponse) const = 0;
     virtual std::string_view processTransact(NetBuf& response) const = 0;
 
     virtual NetBuf buildQueryFileInfo(const SmbFileId& file, InfoLevel level) const = 0;
-    // Returns what `FileInfo::unmarshal` takes.
+    // Returns the bytes for `FileInfo::unmarshal`.
     virtual std::string_view processQueryFileInfo(NetBuf& response) const = 0;
     virtual NetBuf buildSetFileInfo(const SmbFileId& file, const FileInfo& info) const = 0;
 
-    // Asks for the next batch of entries. The reader returns each as `FileInfo::unmarshal` takes
-    // it.
+    // `queryDirectory` builds the request for the next batch of entries. `processQueryDirectory`
+    // returns each entry as bytes for `FileInfo::unmarshal`.
     virtual NetBuf queryDirectory(const SmbSearchParams& search) const = 0;
     virtual std::vector<std::string> processQueryDirectory(NetBuf& response,
                                                            SmbSearchParams& search) const = 0;
@@ -124,19 +124,19 @@ protected:
         size_t size;
     };
     virtual Field signatureField() const = 0;
-    // Makes the message what its signature is computed from.
+    // Puts `message` into the form over which its signature is computed.
     virtual void prepareSignature(NetBuf& message, uint32_t sequenceNumber) const = 0;
-    // May be longer than the field.
+    // Computes the signature, which may be longer than the signature field.
     virtual Shredder generateSignature(std::string_view key, std::string_view message) const = 0;
 
     // The bytes that an offset and a size in an answer point to.
     static std::string_view bytesAt(const NetBuf& response, size_t offset, size_t size);
-    // Up to `count` entries of a list in which each begins with the distance to the next one.
+    // Splits `list` into at most `count` entries. Each entry begins with the offset of the next.
     static std::vector<std::string> splitEntries(std::string_view list, size_t count);
     static void readTimes(NetBuf& response, SmbOpenResult& result);
-    // `size` for a field of 16 bits. Throws when it doesn't fit.
+    // Narrows `size` for a field of 16 bits. Throws when it doesn't fit.
     static uint16_t size16(size_t size);
-    // Throws for a limit of the server with which no request would get anywhere.
+    // Throws when a size limit of the server is too small for any request to make progress.
     static void requireUsableLimit(size_t limit);
 };
 

@@ -1,4 +1,4 @@
-// Which share an SMB client reaches, and as whom.
+// The share that an SMB client connects to, and the credentials that it uses.
 #pragma once
 
 #include <string>
@@ -8,29 +8,30 @@
 
 namespace zorv {
 
-// The getters fill in what was left empty.
+// The getters fill in a default for a field that was left empty.
 struct SmbParams {
     // The server's Kerberos realm.
     std::string domain{};
-    // A host name.
+    // The server's host name.
     std::string server{};
     std::string share{};
-    // The kind of share that SMB1 asks for: "IPC", "A:", "LPT1:", or this for any.
+    // The kind of share that SMB1 asks for: "IPC", "A:", "LPT1:", or "?????" for any kind.
     std::string service = "?????";
     GSSCredential credential{};
 
     // Takes server and share from "\\server\share" or "//server/share". Any other text leaves both
     // empty.
     void setTreePath(std::string_view path);
-    // Throws SMBClientException when there is no share.
+    // Returns "\\server\share". Throws SMBClientException when `share` is empty.
     std::string getTreePath();
 
-    // In upper case; the joined domain by default.
+    // Returns `domain` in upper case. The default is the joined domain.
     const std::string& getDomain();
-    // The best controller of the domain by default. Throws NotFoundException when there is none.
+    // Returns `server`. The default is the domain's best controller; throws NotFoundException when
+    // no controller is found.
     const std::string& getServerName();
-    // The cache of the user who runs this process by default. Throws SMBClientException when that
-    // user has none.
+    // Returns `credential`. The default is the cache of the user who runs this process; throws
+    // SMBClientException when that user has no cache.
     const GSSCredential& getCredCache();
 };
 

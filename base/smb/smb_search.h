@@ -23,7 +23,7 @@ public:
     SMBSrchList(SMBClient& client, std::string directory, std::string pattern,
                 uint16_t attributes = ALL_ATTRIBUTES, InfoLevel level = InfoLevel::bothDirectory);
 
-    // Nothing after the last entry.
+    // Returns the next entry, or nothing after the last entry.
     std::optional<FileInfo> next();
 
 private:

@@ -20,7 +20,7 @@ namespace {
 LogCategory logger("com.velmora.smb.smbserver");
 
 constexpr int INTERIM_TIMEOUT_FACTOR = 4;
-// As good as none, and still a length that can be multiplied.
+// Stands for no time-out, but is small enough to be multiplied without overflow.
 constexpr BSDSockets::Timeout LONGEST_TIMEOUT = std::chrono::years(1);
 
 void requireSuccess(const SmbResponse& response, ToleratedStatuses tolerated = {}) {
@@ -200,7 +200,7 @@ SmbResponse SmbServer::recvCommon(std::string message, const SmbHeader& request)
                                    : NetBuf(message);
 
     const SmbHeader& header = response.header = m_packet->readHeader(response.message);
-    // A request that is sent back has a valid signature too.
+    // An attacker can reflect the request itself, and its signature is valid too.
     if (!header.isAnswer || header.command != request.command ||
         header.address.messageId != request.address.messageId)
         throw SMBClientException(

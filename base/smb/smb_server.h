@@ -1,9 +1,8 @@
 // One TCP connection to an SMB server: negotiates the dialect, exchanges one request at a time, and
 // signs or encrypts once its session has keys.
 //
-// Whatever goes wrong on the way, or makes an answer doubtful, aborts the connection for good: a
-// time-out, an answer to another request, a signature that is wrong or missing. Its owner then
-// makes a new one.
+// A transport failure or a doubtful answer aborts the connection for good: a time-out, an answer to
+// another request, a wrong or missing signature. The owner must then create a new SmbServer.
 #pragma once
 
 #include <initializer_list>
@@ -22,13 +21,13 @@ struct SmbResponse {
     NetBuf message;
 };
 
-// The statuses other than 0 that a caller looks at itself.
+// The failure statuses that a caller handles itself, so that `pktExchange` doesn't throw for them.
 using ToleratedStatuses = std::initializer_list<uint32_t>;
 
 class SmbServer final {
 public:
-    // Connects to the host and negotiates, unless that is done. Throws SMBClientException
-    // CONNECTION_ABORTED after an abort, as all that follows does.
+    // Connects to the server and negotiates the dialect, unless already connected. After an abort,
+    // this and all requests throw SMBClientException CONNECTION_ABORTED.
     void connect(const std::string& serverName);
     // Closes the connection and forgets its keys.
     void disconnect();
@@ -36,11 +35,11 @@ public:
     bool isConnected() const { return m_state == State::negotiated; }
     void requireConnected() const;
 
-    // Each answer must come within `ldap.recv.timeout`, or within four times that after an interim
-    // answer. No wait lasts beyond this deadline either.
+    // Sets a deadline for all waits. In addition, each answer must come within `ldap.recv.timeout`,
+    // or within four times that after an interim answer.
     void setDeadline(Deadline deadline) { m_deadline = deadline; }
 
-    // These need the connection.
+    // The negotiated dialect and the server's security blob. Both are valid only while connected.
     SmbPacket& packet() const;
     const std::string& securityBlob() const { return m_securityBlob; }
 
@@ -52,10 +51,10 @@ public:
     // the next request goes out, whatever its status.
     void send(NetBuf request, uint64_t sessionId, uint32_t treeId);
 
-    // From now on all messages are signed with keys from the session key, beginning with the answer
-    // that has completed the session's setup.
+    // Signs and verifies all further messages with keys derived from `sessionKey`. The first
+    // message to be verified is `setupResponse`, the answer that has completed the session's setup.
     void startSigning(std::string_view sessionKey, SmbResponse& setupResponse);
-    // From now on they are encrypted instead.
+    // Encrypts all further messages instead of signing them.
     void startEncrypting() { m_isEncrypting = true; }
     bool isEncrypting() const { return m_isEncrypting; }
 
@@ -64,8 +63,8 @@ private:
 
     void openInterface();
     void negotiate();
-    // Each opens a connection and returns the server's answer; the first one nothing when the
-    // server prefers SMB2.
+    // Each opens a connection, sends the NEGOTIATE of SMB1 or SMB2, and returns the server's
+    // answer. `negotiate1` returns nothing when the server prefers SMB2.
     std::optional<NetBuf> negotiate1();
     NetBuf negotiate2();
 

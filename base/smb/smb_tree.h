@@ -12,12 +12,12 @@ public:
     explicit SmbTree(SmbParams params) : m_user(std::move(params)) {}
     ~SmbTree() { disconnect(); }
 
-    // Sets up what is missing of connection, session and tree.
+    // Connects to the server, logs on and connects to the share, as far as that is not done yet.
     void connect();
     // Leaves the share, which closes all files there. The session stays. Never throws.
     void disconnect();
     bool isConnected() const { return m_isConnected && m_user.isConnected(); }
-    // Counts the tree connects. The ids of files are valid only within one of them.
+    // Counts the tree connects. A file id is valid only in the generation in which it was opened.
     unsigned generation() const { return m_generation; }
 
     SmbServer& getServer() { return m_user.getServer(); }

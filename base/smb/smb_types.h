@@ -1,4 +1,4 @@
-// What the SMB client asks about files, and what it is told, in the same form for all dialects.
+// The parameters and results of file operations, in one form for all dialects.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +23,7 @@ inline constexpr uint32_t FILE_READ_ATTRIBUTES = 0x80;
 inline constexpr uint32_t DELETE = 0x10000;
 // Reading the security descriptor, and reading and writing attributes of all kinds.
 inline constexpr uint32_t FILE_CHANGE_ATTRIBUTES = 0x20198;
-// The same, and reading and writing data.
+// FILE_CHANGE_ATTRIBUTES, and reading and writing data.
 inline constexpr uint32_t FILE_READ_WRITE = 0x2019F;
 inline constexpr uint32_t FILE_GENERIC_WRITE = 0x120116;
 
@@ -32,7 +32,7 @@ inline constexpr uint32_t FILE_DIRECTORY_FILE = 0x1;
 inline constexpr uint32_t FILE_NON_DIRECTORY_FILE = 0x40;
 inline constexpr uint32_t FILE_OPEN_NO_RECALL = 0x400000;
 
-// What others may do meanwhile
+// Share access: what other clients may do while the file is open
 inline constexpr uint32_t FILE_SHARE_READ_WRITE = 3;
 inline constexpr uint32_t FILE_SHARE_ALL = 7;
 
@@ -45,10 +45,10 @@ struct SmbOpenParams {
     uint32_t desiredAccess = 0;
     uint32_t createOptions = 0;
     uint32_t shareAccess = smb::FILE_SHARE_READ_WRITE;
-    // Of a file that is created.
+    // The attributes that a newly created file gets.
     uint32_t fileAttrs = 0;
     uint32_t impersonation = smb::SECURITY_IMPERSONATION;
-    // Only SMB1 sends these two.
+    // Only SMB1 sends `rootFID` and `createFlags`.
     uint32_t rootFID = 0;
     uint32_t createFlags = 0;
     // Starts a print job on a printer's share.
@@ -77,13 +77,13 @@ struct SmbOpenResult {
     uint32_t fileAttributes = 0;
     uint64_t allocationSize = 0;
     uint64_t endOfFile = 0;
-    // Only SMB1 tells these three.
+    // Only SMB1 reports the fields below.
     uint16_t fileType = 0;
     uint16_t deviceState = 0;
     bool isDirectory = false;
 };
 
-// A search in a directory, and how far it has come.
+// The parameters and the progress of a directory search.
 struct SmbSearchParams {
     std::string directory{};
     std::string pattern{};
@@ -93,9 +93,9 @@ struct SmbSearchParams {
 
     bool first = true;
     bool endOfSearch = false;
-    // SMB2 searches in a directory that is open.
+    // For SMB2: the open directory that is searched.
     SmbFileId dirHandle{};
-    // SMB1 has a number for the search, and is told the last entry that the client has taken.
+    // For SMB1: the server's id of the search, and the last entry that the client has received.
     uint16_t searchId = 0;
     uint32_t resumeKey = 0;
     std::string resumeName{};

@@ -13,7 +13,8 @@ LogCategory logger("com.velmora.smb.smbuser");
 
 }  // namespace
 
-// SMB1 signs a connection with the key of its first session for good, so each has its own.
+// Starts on a new connection, since SMB1 signs a connection with the key of its first session for
+// good.
 void SmbUser::startAfresh() {
     disconnect();
     m_server.connect(m_params.getServerName());

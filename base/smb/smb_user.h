@@ -33,10 +33,10 @@ public:
         m_server.send(std::move(request), m_sessionId, treeId);
     }
 
-    // The two exchanges of an NTLMSSP logon, for a caller that passes on the messages of an NTLM
-    // client to have them checked. They give the session no keys, so nothing else can be done in
-    // it, and nothing protects their answers. A refusal is returned as the server's status, and
-    // admission as a mere guest as LOGON_FAILURE.
+    // `ntlmNegotiate` and `ntlmAuthenticate` relay the two exchanges of an NTLM client's logon to
+    // the server, to have the logon checked. The session gets no keys, so it can't be used for
+    // anything else and the answers are not signed. A refusal is returned as the server's status,
+    // and a logon as a guest as LOGON_FAILURE.
     struct NtlmChallengeAnswer {
         // MORE_PROCESSING_REQUIRED when there is a challenge.
         uint32_t status;

@@ -1,4 +1,4 @@
-// For tests: how a call has ended, and messages as they travel.
+// For tests: helpers that catch error codes and frame messages.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace zorv {
 
-// The code of the exception that `work` throws, 0 when there is none.
+// Returns the code of the exception that `work` throws, or 0 when it throws nothing.
 template <class Work>
 uint32_t failureOf(Work work) {
     try {
@@ -19,7 +19,7 @@ uint32_t failureOf(Work work) {
     }
 }
 
-// The message behind the four bytes with its length.
+// Returns `message` preceded by its length in four bytes.
 inline std::string framed(const std::string& message) {
     std::string frame(4, '\0');
     writeUint32BE(frame.data(), static_cast<uint32_t>(message.size()));

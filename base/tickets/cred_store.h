@@ -1,5 +1,5 @@
-// Credentials that the agent has just obtained for a user, kept in memory for whoever asks for them
-// within `quorad.transient.cred.expiration`.
+// An in-memory store of the credentials that the agent has just obtained for users. A user's entry
+// can be fetched for `quorad.transient.cred.expiration` after it was stored.
 #pragma once
 
 #include <sys/types.h>
@@ -14,14 +14,15 @@
 
 namespace zorv {
 
-// Threads may share it. All members throw KerberosException when the library fails.
+// The store is thread-safe. All members throw KerberosException when the Kerberos library fails.
 class TransientCredStore final {
 public:
     TransientCredStore();
 
-    // Keeps a copy of `creds` in place of the user's earlier ones.
+    // Stores a copy of `creds` for the user `uid`, and replaces that user's earlier credentials.
     void storeCreds(uid_t uid, const krb5_creds& creds);
-    // Returns a copy that belongs to `context`, or nothing when the user has none or they expired.
+    // Returns a copy of the user's credentials, allocated in `context`. Returns nothing when the
+    // store has no entry for `uid` or the entry has expired.
     std::optional<KerberosCreds> fetchCreds(krb5_context context, uid_t uid);
 
 private:
@@ -33,13 +34,13 @@ private:
     void dropExpired();
 
     const std::chrono::seconds m_expiration;
-    // Guards what follows.
+    // Guards the members below.
     std::mutex m_mutex;
     KerberosContext m_context;
     std::map<uid_t, CredStoreEntry> m_entries;
 };
 
-// The agent's store.
+// Returns the store that the whole process shares.
 TransientCredStore& transientCredStore();
 
 }  // namespace zorv

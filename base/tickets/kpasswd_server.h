@@ -1,5 +1,6 @@
-// A new password is known at first to the controller that changed it alone. So the change and the
-// logons that try the password go to one controller.
+// Pins a thread's Kerberos requests to one controller during a password change. Until replication
+// has run, only the controller that changed a password knows it, so the logons that try the new
+// password must go to that controller too.
 #pragma once
 
 #include <map>
@@ -8,13 +9,15 @@
 
 namespace zorv {
 
-// Sends the calling thread's Kerberos requests for the domain to its best password server. When
-// none is found nothing changes; when that controller goes down, another one answers.
+// Sends the calling thread's Kerberos requests for `domain` to the domain's best kpasswd server.
+// Changes nothing when no server is found. If the server goes down, the requests fail over to
+// another controller.
 void setKPasswdServer(std::string_view domain);
-// Undoes all such choices of the calling thread.
+// Undoes every `setKPasswdServer` of the calling thread.
 void clearKPasswdServer();
 
-// Calls `setKPasswdServer`, and at its own end puts back the choices that the thread had before.
+// Calls `setKPasswdServer` for the length of a scope. The destructor restores the forced KDCs that
+// the thread had before.
 class KPasswdServerPin final {
 public:
     explicit KPasswdServerPin(std::string_view domain);

@@ -1,7 +1,7 @@
 // The Privilege Attribute Certificate (PAC, [MS-PAC]): what a domain controller says about a user
 // in a Kerberos ticket. The answer to an NTLM logon carries the same logon information.
 //
-// This is the decoder alone; it checks no signature. `verifiedPac` gives a PAC that can be trusted.
+// This file only decodes, and checks no signature. Use `verifiedPac` for a PAC that can be trusted.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,9 @@ namespace zorv {
 struct PacSignature {
     // A Kerberos checksum type.
     int32_t SignatureType = 0;
-    // Empty when the checksum could not be read.
+    // The checksum's bytes; empty when they could not be read.
     std::string Signature{};
-    // The read-only controller that signed; 0 for any other.
+    // Identifies the read-only controller that signed; 0 when a writable controller signed.
     uint16_t RODCIdentifier = 0;
 };
 
@@ -50,7 +50,7 @@ struct PacInfo {
     uint32_t ResourceGroupCount = 0;
     // The groups of the account's domain, the extra SIDs, then the groups of the resource domain.
     std::vector<SID> GroupSids{};
-    // Set only when `UserID` is 0. Callers want `accountSid`.
+    // The user's SID, set only when `UserID` is 0. Use `accountSid`, which covers both cases.
     SID UserSID{};
     PacSignature ServerSignature{};
     PacSignature KdcSignature{};
@@ -61,10 +61,10 @@ struct PacInfo {
     std::string getVerifyPacRequest() const;
 };
 
-// All of these take untrusted input and throw BadDataException when it is malformed.
+// The functions below take untrusted input and throw BadDataException when it is malformed.
 namespace PacParser {
 
-// The bytes of the PAC in the contents of an AD-IF-RELEVANT element of a ticket.
+// Returns the bytes of the PAC inside `element`, the contents of a ticket's AD-IF-RELEVANT element.
 std::string_view findPac(std::string_view element);
 PacInfo parsePac(std::string_view pac);
 inline PacInfo parseAuthorizationData(std::string_view element) {

@@ -13,7 +13,7 @@ namespace zorv::PacParser {
 
 extern LogCategory logger;
 
-// Reads bytes that it doesn't own. Every read throws BadDataException when it would pass their end.
+// A cursor over bytes that the caller owns. A read past the end throws BadDataException.
 class Buffer final {
 public:
     // In NDR a number begins at a multiple of its size, counted from the first byte.
@@ -24,16 +24,17 @@ public:
     uint8_t getByte();
     uint16_t getUint16();
     uint32_t getUint32();
-    // Two 32-bit words, the low one first.
+    // Reads two 32-bit words, the low word first.
     uint64_t getUint64();
     std::string_view getBytes(size_t count);
     void skipWords(size_t count);
 
-    // The numbers of DER, eight bytes long at most.
+    // Read a big-endian number of `size` bytes (at most eight), and a BER length.
     uint64_t getBigEndian(uint64_t size);
     uint64_t getBerLength();
 
-    // Reads an RPC_UNICODE_STRING here and its characters from `deferred`.
+    // Reads the header of an RPC_UNICODE_STRING from this buffer, and its characters from
+    // `deferred`.
     std::string getUnicodeString(Buffer& deferred);
     // Reads an RPC_SID.
     SID getSid();

@@ -10,12 +10,12 @@
 
 namespace zorv {
 
-// S4U2Self: the user's forwardable ticket for this computer's account. The cache `ccacheName` holds
-// the computer's TGT.
+// S4U2Self: returns a forwardable ticket in the user's name for this computer's account. The cache
+// `ccacheName` holds the computer's TGT.
 KerberosCreds getS4Ucred(krb5_context context, ADObject user, const std::string& ccacheName);
 
-// The same with the agent's credential cache, decrypted with the host's keytab. The ticket carries
-// the user's PAC.
+// Like `getS4Ucred` with the agent's credential cache, but returns the ticket decrypted with the
+// host's keytab. The ticket carries the user's PAC.
 KerberosTicket getS4U2Self(krb5_context context, const ADObject& user);
 
 // S4U2Proxy: the user's ticket for the principal `targetService`. The directory must allow this

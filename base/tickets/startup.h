@@ -2,7 +2,8 @@
 
 namespace zorv {
 
-// Lets the cleanup of credential caches forget the keys of the users whose caches it removes.
+// Start-up of this library: makes the cleanup of credential caches also forget the kept keys of the
+// users whose caches it removes.
 void startTickets();
 
 }  // namespace zorv

@@ -13,7 +13,8 @@ namespace {
 
 LogCategory logger("base.adagent.user");
 
-// Controllers put the PAC first. The limit keeps a requester from making work for us.
+// Controllers put the PAC first. The limit keeps a ticket with many forged elements from costing
+// much time.
 constexpr size_t MAX_ELEMENTS = 10;
 
 using Keys = std::vector<KerberosKeytabEntry>;

@@ -21,14 +21,15 @@ bool saveUserAuthInfoRequired();
 
 enum class SaveKey { ifRequired, always };
 
-// Keeps the key that the password gives. An empty salt is looked up; when there is none, nothing is
-// kept and the log warns. Throws KerberosException or KCryptException.
+// Derives the key of `enctype` from `password` and `salt`, and keeps it. An empty `salt` is looked
+// up; when no salt is found, a warning is logged and nothing is kept. Throws KerberosException or
+// KCryptException.
 void saveUserAuthInfo(krb5_context context, const std::string& principal, krb5_enctype enctype,
                       std::string_view password, std::string_view salt,
                       SaveKey when = SaveKey::ifRequired);
 
-// After a logon that no controller could check: keeps a key of each configured enctype that the
-// user has none of yet. Throws as above.
+// Keeps the user's keys after an offline logon: one key for each configured enctype for which no
+// key is kept yet. Throws like `saveUserAuthInfo`.
 void saveUserAuthInfoDisconnected(krb5_context context, ADObject user, std::string_view password);
 
 // The key that is kept for the principal and the enctype, if there is one.
@@ -41,8 +42,8 @@ std::optional<KerberosKeyblock> getUserAuthInfo(krb5_context context, const std:
 // lock the account.
 [[nodiscard]] Logon logonWithUserAuthInfo(KerberosContext& context, const std::string& principal,
                                           krb5_enctype enctype);
-// The same with the keys of the configured enctypes, one after the other until one gives a TGT or
-// is refused as wrong. Otherwise the code is that of the first key that was tried.
+// Calls `logonWithUserAuthInfo` for each configured enctype in turn, until a key gives a TGT or is
+// refused as wrong. When neither happens, the result has the code of the first key that was tried.
 [[nodiscard]] Logon getKrb5CredsWithUserAuthInfo(KerberosContext& context,
                                                  const std::string& principal);
 

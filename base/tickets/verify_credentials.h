@@ -1,5 +1,5 @@
-// The proof that a TGT came from the domain's real KDC. Anybody who answers in the KDC's place can
-// accept any password; only the real one can make a ticket that this host's keytab decrypts.
+// Verifies that a TGT came from the domain's real KDC. A spoofed KDC can accept any password, but
+// only the real KDC can issue a ticket that this host's keytab decrypts.
 #pragma once
 
 #include <string>
@@ -9,8 +9,9 @@
 namespace zorv {
 
 // Gets a ticket for this host with the TGT of `principal`, and returns it decrypted with the host's
-// keytab. The result is null when `krb5.verify.credentials` switches the test off. Throws
-// KerberosException when the test fails, and IOException when there can't be such a keytab.
+// keytab. Returns null when `krb5.verify.credentials` turns the verification off. Throws
+// KerberosException when the verification fails, and IOException when the host can't have such a
+// keytab.
 KerberosTicket verifyCredentials(KerberosContext& context, const krb5_creds& tgt,
                                  const std::string& principal);
 

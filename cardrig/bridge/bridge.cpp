@@ -18,7 +18,7 @@ constexpr CK_OBJECT_HANDLE CERTIFICATE = 1, KEY = 2;
 constexpr std::string_view OBJECT_ID = "\1";
 
 const CardCallbacks* card = nullptr;
-// What the search that is under way has not handed out yet.
+// The object that the running search has not returned yet.
 CK_OBJECT_HANDLE found = CK_INVALID_HANDLE;
 
 // What a callback has made.
@@ -32,10 +32,11 @@ struct Result {
 
     krb5_data data{};
 };
-// Kept while the caller asks for its size or finds more room, so that the card works only once.
+// The card's last result. It is kept while the caller asks for its size or finds a larger buffer,
+// so that the card computes it only once.
 Result pending;
 
-// Without `output`, only the size is told.
+// Copies `bytes` to `output`. When `output` is null, only `size` is set.
 CK_RV handOut(std::string_view bytes, void* output, CK_ULONG* size) {
     const CK_ULONG room = std::exchange(*size, bytes.size());
     if (!output) return CKR_OK;
@@ -118,7 +119,7 @@ CK_RV finishOperation(CK_SESSION_HANDLE, CK_BYTE* input, CK_ULONG inputSize, CK_
 
 constexpr auto nothingToDo = [](auto) -> CK_RV { return CKR_OK; };
 
-// Only what the plug-in calls.
+// Fills in only the functions that the PKINIT plug-in calls.
 CK_FUNCTION_LIST makeFunctions() {
     CK_FUNCTION_LIST list{};
     list.version = {2, 20};
