@@ -16,6 +16,7 @@
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/logon.h"
 #include "base/system/host_names.h"
+#include "base/tickets/host_key_change.h"
 
 namespace zorv {
 
@@ -62,12 +63,16 @@ void PasswordAttempt::run() {
         {PwdChangeState::verify, PwdChangeState::keytab, &PasswordAttempt::pwdChangeVerify},
         {PwdChangeState::keytab, PwdChangeState::post, &PasswordAttempt::pwdChangeKeytab},
     };
+    Gate::Pass keysAreChanging;
     for (const auto& step : STEPS) {
         if (m_state != step.state) continue;
+        if (m_state != PwdChangeState::start && !keysAreChanging)
+            keysAreChanging = hostKeyChangeGate().tryEnter();
         const ControllerPin pin(m_controller);
         (this->*step.run)();
         m_state = step.next;
     }
+    keysAreChanging.reset();
     pwdChangePost();
     m_state = PwdChangeState::idle;
 }

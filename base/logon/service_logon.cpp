@@ -13,6 +13,7 @@
 #include "base/kerberos/user_names.h"
 #include "base/logon/outcome.h"
 #include "base/system/host_names.h"
+#include "base/tickets/host_key_change.h"
 #include "base/users/find.h"
 #include "base/users/membership_state.h"
 
@@ -48,8 +49,9 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
     const KerberosContext context = cloneAgentContext();
     const KerberosPrincipal server = parsePrincipal(
         context, escapePrincipalComponent(service) + "/" + joinedHostName(), joinedDomainName());
-    const AcceptedApRequest accepted =
-        acceptApRequest(context, spnegoUnWrap(token, MECHS_KERBEROS), server, openKeytab(context));
+    const auto request = spnegoUnWrap(token, MECHS_KERBEROS);
+    const AcceptedApRequest accepted = decryptWithHostKeys(
+        [&] { return acceptApRequest(context, request, server, openKeytab(context)); });
     LOG(logger, DEBUG, "Kerberos says OK");
 
     const krb5_enc_tkt_part& ticket = *accepted.ticket->enc_part2;

@@ -6,6 +6,7 @@
 #include "base/kerberos/for_user.h"
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/user_names.h"
+#include "base/tickets/host_key_change.h"
 
 namespace zorv {
 
@@ -23,8 +24,10 @@ KerberosTicket getS4U2Self(krb5_context context, const ADObject& user) {
     const KerberosCreds creds = getS4Ucred(context, user, requireJoinedDomain()->ccacheName);
     KerberosTicket ticket(context);
     checkKerberos(krb5_decode_ticket(&creds->ticket, ticket.out()), "s4u: decoding ticket");
-    checkKerberos(krb5_server_decrypt_ticket_keytab(context, openKeytab(context), ticket),
-                  "read s4u self ticket");
+    decryptWithHostKeys([&] {
+        checkKerberos(krb5_server_decrypt_ticket_keytab(context, openKeytab(context), ticket),
+                      "read s4u self ticket");
+    });
     LOG(logger, DEBUG, "Returning s4u2self ticket");
     return ticket;
 }

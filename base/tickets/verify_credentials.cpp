@@ -1,7 +1,5 @@
 #include "base/tickets/verify_credentials.h"
 
-#include <thread>
-
 #include "base/foundation/config_keys.h"
 #include "base/foundation/feature.h"
 #include "base/foundation/logger.h"
@@ -13,7 +11,7 @@
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/logon.h"
 #include "base/system/host_names.h"
-#include "safe/deadline.h"
+#include "base/tickets/host_key_change.h"
 
 namespace zorv {
 
@@ -39,17 +37,6 @@ KerberosCreds getHostTicket(KerberosContext& context, krb5_ccache cache) {
     }
 }
 
-// While the machine's password is changed, the controller has the new key a moment before the
-// keytab.
-KerberosTicket readWithHostKeys(krb5_context context, std::string_view request) {
-    using namespace std::chrono_literals;
-    for (const Deadline deadline = Deadline::after(5s);; std::this_thread::sleep_for(100ms)) try {
-            return readOwnApRequest(context, request, openKeytab(context));
-        } catch (const KerberosException& e) {
-            if (e.rc() != KRB5KRB_AP_ERR_BADKEYVER || deadline.hasPassed()) throw;
-        }
-}
-
 }  // namespace
 
 KerberosTicket verifyCredentials(KerberosContext& context, const krb5_creds& tgt,
@@ -64,7 +51,8 @@ KerberosTicket verifyCredentials(KerberosContext& context, const krb5_creds& tgt
     // Decrypting the ticket isn't enough, since a false KDC can hand out one that it has overheard.
     // The AP-REQ also proves that the KDC knew the ticket's session key.
     const KerberosData request = makeApRequest(context, *getHostTicket(context, cache));
-    return readWithHostKeys(context, textOf(*request));
+    return decryptWithHostKeys(
+        [&] { return readOwnApRequest(context, textOf(*request), openKeytab(context)); });
 }
 
 }  // namespace zorv

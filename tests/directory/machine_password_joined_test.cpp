@@ -1,3 +1,5 @@
+#include <future>
+
 #include "base/agent/agent.h"
 #include "base/binding/test_relay.h"
 #include "base/dns/test_clock.h"
@@ -6,6 +8,8 @@
 #include "base/foundation/result_codes.h"
 #include "base/host/health.h"
 #include "base/host/protected_credential.h"
+#include "base/kerberos/ap_request.h"
+#include "base/kerberos/logon.h"
 #include "base/system/random_util.h"
 #include "tests/directory/sample_agent.h"
 
@@ -109,6 +113,32 @@ TEST_F(MachinePassword, IsChangedAlthoughTheAnswerIsLost) {
     EXPECT_EQ(codeOfChange(newPassword()), 0);
     EXPECT_NE(readFile("/etc/krb5.keytab"), before);
     EXPECT_TRUE(keytabWorks());
+}
+
+TEST_F(MachinePassword, IsChangedWhileAClientShowsATicketInTheNewKey) {
+    startAgent();
+    const auto logOnByKerberos = [] {
+        KerberosContext context;
+        const Logon ticket = getCredentialsForPrincipal(context, "Administrator@CORP.TEST",
+                                                        getenv("DOMAIN_PASSWORD"),
+                                                        {.service = "host/host1.corp.test"});
+        checkKerberos(ticket.code, "get a ticket");
+        const KerberosData token = makeApRequest(context, *ticket.creds);
+        return getKerberosUser(textOf(*token), "host").user.getString("sAMAccountName");
+    };
+    std::future<std::string> logon;
+    {
+        const RefusedKpasswd datagrams("udp");
+        Relay relay("10.77.0.1", 464);
+        // The controller has the new password now, and the agent doesn't know yet.
+        relay.rewriteMessages([&](std::string answer) {
+            logon = std::async(std::launch::async, logOnByKerberos);
+            logon.wait_for(1s);
+            return answer;
+        });
+        EXPECT_EQ(codeOfChange(newPassword()), 0);
+    }
+    EXPECT_EQ(logon.get(), "Administrator");
 }
 
 TEST_F(MachinePassword, ThatArrivesLateIsVerifiedAgain) {
