@@ -287,10 +287,15 @@ void CacheFile::clear() {
 }
 
 void CacheFile::sync() {
-    const std::lock_guard hold(m_mutex);
-    if (!m_needsSync) return;
-    m_retryTime = {};
-    m_needsSync = !writeWaiting() || !tryToWrite([&] { m_store.sync(); });
+    {
+        const std::lock_guard hold(m_mutex);
+        if (!m_needsSync) return;
+        m_retryTime = {};
+        m_needsSync = !writeWaiting() || !tryToWrite([&] { m_store.sync(); });
+        if (!m_needsSync) return;
+    }
+    // The disk may recover although no further change comes.
+    scheduleSync();
 }
 
 void CacheFile::close() {

@@ -17,6 +17,7 @@
 #include "base/cache/no_cache_mode.h"
 #include "base/dns/test_clock.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
 #include "safe/descriptor.h"
 
 namespace zorv {
@@ -268,6 +269,26 @@ TEST_F(Cache, WorksOnAFullDiskAndCatchesUpWhenThereIsRoom) {
     m_cache.store(user(3000));
     restart();
     EXPECT_EQ(expectIndexAgrees(3001), 3000u);
+}
+
+TEST_F(Cache, CatchesUpAfterAFullDiskWithoutAFurtherChange) {
+    const auto queue = getTimeQueue("bg-MAIN", true);
+    const auto waitAMinute = [&] {
+        m_clock.advance(1min);
+        queue->runQueue(Deadline::after(0s));
+    };
+    m_cache.store(user(0));
+    m_cache.sync();
+    fillDisk();
+    m_clock.advance(24h);
+    for (int number = 1; number < 3000; ++number) m_cache.store(user(number));
+    waitAMinute();
+    const auto sizeOnFullDisk = std::filesystem::file_size(CACHE_PATH);
+
+    std::filesystem::remove("/var/velmorix/ballast");
+    waitAMinute();
+    EXPECT_GT(std::filesystem::file_size(CACHE_PATH), sizeOnFullDisk);
+    EXPECT_TRUE(queue->isEmpty());
 }
 
 TEST_F(Cache, KeepsWhatItHadWhenRestartedOnAFullDisk) {
