@@ -5,6 +5,7 @@
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/slots.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -68,6 +69,27 @@ void dropMembershipAttributes(const ADObject& fresh) {
     fresh.erase(PN::AD_TOKENGROUPSGLOBALANDUNIVERSAL);
 }
 
+// Update sequence numbers are each controller's own.
+bool isUnchanged(const ADObject& fresh, const ADObject& previous) {
+    return !previous.isNull() && !previous.adUsnChanged(fresh) &&
+           previous.compareAttribute(fresh, PN::ZORV_SERVER, /*otherwise=*/true);
+}
+
+// Gives an unchanged object the attributes that only its cached copy has.
+void mergeCachedCopy(const ADObject& fresh, const ADObject& previous) {
+    LOG(logger, DEBUG, "%s merged with cached version", fresh.dn().c_str());
+    // The directory derives these from other objects, so they can go while uSNChanged stays.
+    AttributeList gone = {PN::AD_MSDS_RESULTANTPSO, PN::AD_MSDS_OPERATIONSFORAZTASKBL};
+    std::erase_if(gone, [&](const std::string& name) {
+        return !previous.attributeExists(name) || fresh.attributeExists(name, true) ||
+               !cachedAttributesCover(fresh, {name});
+    });
+    fresh.merge(previous);
+    for (const std::string& name : gone) fresh.erase(name);
+    // The merged values are no changes that an update would have to send.
+    for (auto& [name, attribute] : fresh) attribute.setClean();
+}
+
 }  // namespace
 
 ADObjectHelper::ADObjectHelper() : CachedObjectHelper("dcdn") {}
@@ -79,7 +101,7 @@ ADObjectHelper& ADObjectHelper::instance() {
 
 bool ADObjectHelper::expired(const ADObject& cached, CacheOps ops) {
     completeUser(cached, ops);
-    const bool isFake = cached.attributeExists(PN::ZORV_FAKEOBJECT, true);
+    const bool isFake = isPlaceholder(cached);
     const std::string domain = isFake ? "" : domainOf(cached);
     if (!isFake && domain.empty()) {
         LOG(logger, INFO, "empty domain in ADObjectHelper::expired: %s",
@@ -99,17 +121,13 @@ bool ADObjectHelper::expired(const ADObject& cached, CacheOps ops) {
 }
 
 void ADObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
-    const bool isUnchanged = !previous.isNull() && !previous.adUsnChanged(fresh);
+    const bool hasChanged = !isUnchanged(fresh, previous);
     LOG(logger, TRACE, "ADOH::prepare: objCategory=%s cacheObj=%s usnChanged=%d",
-        fresh.category().c_str(), previous.isNull() ? "no" : "yes", !isUnchanged);
-    if (isUnchanged) {
-        LOG(logger, DEBUG, "%s merged with cached version", fresh.dn().c_str());
-        fresh.merge(previous);
-        // What was taken over is no change that an update would have to send.
-        for (auto& [name, attribute] : fresh) attribute.setClean();
-    } else if (has(ops, CacheOps::store)) {
+        fresh.category().c_str(), previous.isNull() ? "no" : "yes", hasChanged);
+    if (!hasChanged)
+        mergeCachedCopy(fresh, previous);
+    else if (has(ops, CacheOps::store))
         dropMembershipAttributes(fresh);
-    }
     ObjectHelper::prepare(fresh, previous, ops);
     if (ObjectHelper* helper = helperOf(fresh)) helper->prepare(fresh, previous, ops);
 }

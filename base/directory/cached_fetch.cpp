@@ -8,6 +8,7 @@
 #include "base/cache/no_cache_mode.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caching_binding.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/wanted_attributes.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -89,7 +90,7 @@ public:
         m_cached = m_binding.cachedCopy(m_dn);
         if (isFake || isCacheOnly(m_ops)) return cachedAnswer();
         if (m_cached.isNull()) return ask();
-        if (m_cached.attributeExists(PN::ZORV_FAKEOBJECT, true)) return m_cached;
+        if (isPlaceholder(m_cached)) return m_cached;
         if (m_wanted.areIn(m_cached) && !m_binding.m_helper.expired(m_cached, m_ops))
             return cachedAnswer();
         return askOrFallBack();

@@ -295,6 +295,28 @@ TEST_F(CachingBinding, KeepsTheOldCopyAndItsLocalAttributes) {
     EXPECT_FALSE(fetch(BOB, defaultOps | CacheOps::unprepared).attributeExists("_UnixName"));
 }
 
+TEST_F(CachingBinding, MergesNoCopyOfAnotherControllerWhoseUsnIsEqualByChance) {
+    const ADObject copy = fetch(ANN);
+    copy["_server"] = "dc2.corp.test";
+    copy["sIDHistory"] = "S-1-5-21-1-2-3-4";
+    dcCache().update(copy);
+    EXPECT_EQ(fetch(ANN).getString("sIDHistory"), "");
+}
+
+TEST_F(CachingBinding, ForgetsALinkThatWentWithoutAChangeOfTheUsn) {
+    const std::string policy = "CN=strict,CN=Password Settings Container,CN=System,DC=corp,DC=test";
+    registerAttributeList(AttrListId::user, [] {
+        return AttributeList{"objectCategory", "uSNChanged", "msDS-ResultantPSO"};
+    });
+    const ADObject copy = fetch(ANN);
+    copy["msDS-ResultantPSO"] = policy;
+    dcCache().update(copy);
+    // A read that doesn't ask for the link says nothing about it.
+    dcBinding()->fetch(ANN, *getGenericAttrs(), CacheOps::store);
+    EXPECT_EQ(fetch(ANN, cacheOnlyOps).getString("msDS-ResultantPSO"), policy);
+    EXPECT_EQ(fetch(ANN, CacheOps::store).getString("msDS-ResultantPSO"), "");
+}
+
 TEST_F(CachingBinding, KeepsAnAccountWholeThatIsReadWithFewerAttributes) {
     const std::string dn = addUser("whole");
     fetch(dn);

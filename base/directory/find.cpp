@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/cache/no_cache_mode.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/deferred_failure.h"
@@ -145,7 +146,7 @@ ADObject find(const SID& sid, const AttributeList& attributes, CacheOps ops) {
     // The agent makes up SIDs of revision 99.
     if (sid.empty() || text.starts_with("S-99")) return nullptr;
     // The cache may know the SID even when nobody can say which domain it is of.
-    if (!dcBinding()->isAvailable() && has(ops, CacheOps::read) && isCacheOnly(cacheOnlyOps)) {
+    if (!dcBinding()->isAvailable() && has(ops, CacheOps::read) && !NoCacheMode::isSet()) {
         const ADObject cached = dcBinding()->fetch(sid.toDN(), attributes, cacheOnlyOps);
         if (!cached.isNull() &&
             WantedAttributes(attributes, ExtendedDN::strip, ops).areCoveredBy(cached))

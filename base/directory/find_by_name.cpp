@@ -3,6 +3,7 @@
 #include <ldap.h>
 
 #include "base/cache/categories.h"
+#include "base/cache/no_cache_mode.h"
 #include "base/directory/deferred_failure.h"
 #include "base/directory/find.h"
 #include "base/domains/ad_names.h"
@@ -158,7 +159,7 @@ private:
     // before the joined domain's user of that account name.
     ADObject byCachedAccount(const std::string& name, const std::vector<BindingPtr>& domains) {
         if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS, false) ||
-            !has(m_ops, CacheOps::read) || !isCacheOnly(cacheOnlyOps))
+            !has(m_ops, CacheOps::read) || NoCacheMode::isSet())
             return nullptr;
         for (const BindingPtr& dc : domains)
             if (isUsable(dc->fetchByName(m_category, PN::AD_SAMACCOUNTNAME, name, UnixOnly::no,

@@ -26,9 +26,10 @@ namespace {
 LogCategory logger("base.objecthelper.user");
 
 // An unchanged user arrives with all attributes of its cached copy. These are worked out anew.
-constexpr std::string_view DERIVED[] = {PN::ZORV_SHELLENABLED, PN::ZORV_OBJECTEXPIRETIME,
-                                        PN::ZORV_GECOS, PN::ZORV_SHADOWLASTCHANGE,
-                                        PN::ZORV_USERPASSWORD};
+constexpr std::string_view DERIVED[] = {
+    PN::ZORV_SHELLENABLED,     PN::ZORV_OBJECTEXPIRETIME, PN::ZORV_GECOS,
+    PN::ZORV_SHADOWLASTCHANGE, PN::ZORV_USERPASSWORD,     PN::ZORV_PWAGEMAX,
+    PN::ZORV_PWAGEMIN,         PN::ZORV_LOCKOUTCOUNT,     PN::ZORV_LOCKOUTDURATION};
 
 // What the cached copy hands on.
 constexpr std::string_view LAST_DECISION[] = {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,

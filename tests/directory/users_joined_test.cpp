@@ -252,6 +252,13 @@ for name in states:
     const ADObject normal = findUserByName("normal", refreshOps);
     EXPECT_EQ(maxPwage(normal), 10 * DAY);
     EXPECT_EQ(normal["_maxPwdAgeDisplay"], normal["_maxPwdAge"]);
+
+    // Neither does the end of its own password settings.
+    editZones(
+        R"(sam.delete("CN=strict,CN=Password Settings Container,CN=System,DC=corp,DC=test"))");
+    const ADObject released = findUserByName("strict", refreshOps);
+    EXPECT_EQ(maxPwage(released), 10 * DAY);
+    EXPECT_EQ(getLockoutBadCount(released), 0);
 }
 
 TEST_F(Users, IncludeComputers) {
