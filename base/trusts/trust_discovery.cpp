@@ -83,6 +83,9 @@ private:
     void setDomainSite(DomainInfo& entry, const char* kind) const;
     void countFailure(const std::string& name);
     bool isListed(const std::string& name) const;
+    bool leavesOwnForest(const DomainInfo& trust) const {
+        return trust.foreign && trust.name != m_joined->forest;
+    }
     bool isOtherForest(const DomainInfo& trust) const {
         return (trust.trustAttributes & TRUST_FOREST_TRANSITIVE) && trust.name != m_joined->forest;
     }
@@ -257,7 +260,8 @@ bool TrustDiscovery::followTrust(DomainInfo& trust, TrustDirection direction) {
         countFailure(trust.name);
         return false;
     }
-    const TrustObjects objects = readTrustObjects(found->objects);
+    TrustObjects objects = readTrustObjects(found->objects);
+    if (leavesOwnForest(trust)) dropForgedObjects(objects, m_ownForest);
     noteAnswer(objects, found->isWholeForest);
     queueDomainsBehind(trust, direction, objects);
     stopIfInterrupted();
@@ -275,7 +279,7 @@ void TrustDiscovery::queueDomainsBehind(const DomainInfo& trust, TrustDirection 
         LOG(logger, DEBUG, "Adding new domain to list %s", entry.name.c_str());
         entry.site = trust.site;
         // Nothing that lies behind a foreign domain can be a part of our forest.
-        entry.foreign = trust.foreign && trust.name != m_joined->forest;
+        entry.foreign = leavesOwnForest(trust);
         if (isOtherForest(trust)) {
             entry.trustDirection = direction;
             entry.trustType = trust.trustType;

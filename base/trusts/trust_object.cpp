@@ -58,6 +58,15 @@ bool hasDomainObject(const TrustObjects& objects, const std::string& name) {
     });
 }
 
+void dropForgedObjects(TrustObjects& objects, const TrustObjects& ownForest) {
+    std::erase_if(objects, [&](const TrustObject& object) {
+        if (!hasDomainObject(ownForest, holdingDomain(object.info))) return false;
+        LOG(logger, WARN, "Ignoring %s: another forest claims to hold this object of ours",
+            object.info.dn.c_str());
+        return true;
+    });
+}
+
 TrustVerdict skipDomainOrTrust(const DomainInfo& trust, const TrustObjects& forest) {
     const char* name = trust.name.c_str();
     if (trust.trustDirection == TrustDirection::disabled) {

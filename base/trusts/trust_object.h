@@ -30,6 +30,10 @@ std::string holdingDomain(const DomainInfo& entry);
 // Whether one of the objects is that of the domain `name` itself.
 bool hasDomainObject(const TrustObjects& objects, const std::string& name);
 
+// Removes from `objects`, which came from another forest, those whose DN lies in a domain of
+// `ownForest`. They are forged, and would pass for the word of our own administrators.
+void dropForgedObjects(TrustObjects& objects, const TrustObjects& ownForest);
+
 enum class TrustVerdict { keep, skip, couldNotAsk };
 
 // Whether a TDO stays out of the domain list: because it is disabled, of an unsupported type,

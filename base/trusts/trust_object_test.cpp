@@ -40,6 +40,16 @@ TEST(TrustObjects, AreSkippedForTheirKind) {
         EXPECT_EQ(skipDomainOrTrust(c.trust, forest), c.verdict) << "case " << &c - cases;
 }
 
+TEST(TrustObjects, OfAnotherForestCannotClaimToBeOurs) {
+    const TrustObjects ours = {{.info = {.name = "CORP.TEST"}, .isDomainObject = true},
+                               {.info = {.name = "OTHER.TEST"}}};
+    TrustObjects theirs = {{.info = {"CN=evil.test,CN=System,DC=Corp,DC=test", "EVIL.TEST"}},
+                           {.info = {"CN=corp.test,CN=System,DC=other,DC=test", "CORP.TEST"}}};
+    dropForgedObjects(theirs, ours);
+    ASSERT_EQ(theirs.size(), 1u);
+    EXPECT_EQ(theirs[0].info.name, "CORP.TEST");
+}
+
 TEST(ForestTrustInfo, HasTheTopLevelNamesOrNothing) {
     const std::string blob = outputOf(R"(/usr/bin/python3 - <<'END'
 import sys
