@@ -3,6 +3,7 @@
 #include "base/agent/agent.h"
 #include "base/agent/cli_agent.h"
 #include "base/binding/test_relay.h"
+#include "base/cache/category_table.h"
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
@@ -63,6 +64,30 @@ TEST_F(Agent, AnswersFromItsCacheUntilAControllerIsUp) {
     EXPECT_EQ(joinedDomain()->computerGuid, before->computerGuid);
     EXPECT_TRUE(getZoneHierarchy()->isHierarchical());
     EXPECT_NE(uidOf("bob"), "none");
+}
+
+TEST_F(Agent, HasAHelperAndAnAttributeListForEveryCategory) {
+    startAgent();
+    for (const Category& category : CATEGORIES) {
+        EXPECT_NE(helperForCategory(category.name), nullptr) << category.name;
+        // The generic list stands in for a list that is not registered.
+        EXPECT_EQ(getAttributesForCategory(category.name) == getGenericAttrs(),
+                  category.attributes == AttrListId::generic)
+            << category.name;
+    }
+    using enum AttrListId;
+    for (const AttrListId id : {zone, userAndGroup, extension, extensionV2, azApplication,
+                                azContainer, azOperation, azScope, azRole, azTask})
+        EXPECT_NE(getAttributeList(id), getGenericAttrs()) << static_cast<unsigned>(id);
+}
+
+TEST_F(Agent, ShowsAndClosesTheConnectionOfADomain) {
+    startAgent();
+    EXPECT_EQ(getBindingPeerAddress("corp.test"), "10.77.0.1:389");
+    disconnectBinding("CORP.TEST");
+    EXPECT_EQ(getBindingPeerAddress("corp.test"), "");
+    EXPECT_TRUE(isConnected());
+    EXPECT_TRUE(isMachineAccountEnabled(nullptr));
 }
 
 TEST_F(Agent, FinishesItsVeryFirstStartLater) {
