@@ -51,7 +51,8 @@ void renewMachineTicket() {
     }
 }
 
-// Asks even the controllers that are known to be up. Nothing when none answers.
+// Probes the domain's controllers, ignoring what the locator has cached about them, and returns the
+// best. Returns nothing when no controller answers.
 std::optional<std::string> probeBestController(const std::string& domain, ServiceType service) {
     try {
         const ServerList servers = getDCsForDomain(domain, service, GETDC_FLAGS_DONT_READ_CACHE);
@@ -62,8 +63,8 @@ std::optional<std::string> probeBestController(const std::string& domain, Servic
     return std::nullopt;
 }
 
-// The server for a binding in disconnected mode to try; empty leaves the choice to the binding.
-// Nothing when there is no point in trying.
+// Chooses the server to which a binding in disconnected mode should reconnect. An empty name leaves
+// the choice to the binding. Returns nothing when no server answers.
 std::optional<std::string> chooseServer(const VEDezurBinding& binding) {
     const bool isCatalog = binding.getFlags();
     if (!binding.allowDCFailover()) {
@@ -78,7 +79,8 @@ std::optional<std::string> chooseServer(const VEDezurBinding& binding) {
     return usesGcShortcut() ? findShortcutGc() : probeBestController(forest, ServiceType::gc);
 }
 
-// Returns whether the binding has come back from disconnected mode.
+// Closes the binding's connection if it is idle, or reconnects the binding if it is in disconnected
+// mode. Returns whether it has left disconnected mode.
 bool age(VEDezurBinding& binding) {
     binding.age();
     if (binding.isAvailable()) return false;
@@ -89,7 +91,8 @@ bool age(VEDezurBinding& binding) {
     return binding.isConnected();
 }
 
-// A controller that doesn't know this computer yet is of no use.
+// Checks that the joined domain's new controller knows this computer, and reports the change of
+// controller. Otherwise puts the binding back into disconnected mode and returns false.
 bool acceptOwnController(VEDezurBinding& binding) {
     if (!isMachineAccountEnabled(&binding)) {
         binding.unexpectedDisconnect("machine not synced");
@@ -100,7 +103,8 @@ bool acceptOwnController(VEDezurBinding& binding) {
     return true;
 }
 
-// Returns the new controllers of the bindings that have come back.
+// Ages all bindings except the global catalog's. Returns the controllers of the bindings that have
+// left disconnected mode.
 NamesByRealm ageDomainBindings() {
     NamesByRealm reconnected;
     for (const auto& entry : getBindings()) {

@@ -1,11 +1,11 @@
-// The directory agent: what the daemon holds, and what a command-line program makes with
-// `CreateCLIAgent`. A process has one at most. It starts no thread; its background work runs on the
-// time queues "bg-MAIN" and "bg-SECOND", which its owner serves.
+// The directory agent. The daemon holds one, and a command-line program creates one with
+// `CreateCLIAgent`; a process never has more than one. The agent starts no thread: its background
+// work runs on the time queues "bg-MAIN" and "bg-SECOND", which its owner serves.
 //
-// The daemon creates the agent, calls `start` and `updateDomainInfoMap`, and from then on calls
-// `ageBindings`, `refreshBindings`, `updateDomainInfoMap` and others on schedules of its own.
-// Before `refreshBindings` it calls the locator's `refresh`, by which the agent learns that the
-// host is in another site.
+// The daemon creates the agent and calls `start` and `updateDomainInfoMap`. From then on it calls
+// `ageBindings`, `refreshBindings`, `updateDomainInfoMap` and the other passes on its own
+// schedules. Before `refreshBindings` it should call the locator's `refresh`, which notices when
+// the host has moved to another site.
 #pragma once
 
 #include <mutex>
@@ -49,8 +49,8 @@
 
 namespace zorv {
 
-// Declares a member that calls the function of the same name in a lower layer, whose header says
-// what it does.
+// Declares a member that forwards to the free function of the same name. That function's header
+// documents it.
 #define ZORV_AGENT_OPERATION(name)                                  \
     template <class... Arguments>                                   \
     static decltype(auto) name(Arguments&&... arguments) {          \
@@ -59,13 +59,13 @@ namespace zorv {
 
 class ADAgent final {
 public:
-    // The process's agent. When there is none it is created if `create` says so, and the result is
-    // null otherwise. A daemon's agent opens the object caches and uses the host's keytab; creating
-    // it throws IOException when the host is not joined.
+    // Returns the process's agent. If there is none yet, creates it when `create` is true and
+    // returns null otherwise. With `daemon`, a new agent opens the object caches and uses the
+    // host's keytab, and creating it throws IOException when the host is not joined.
     static ADAgent* getAgent(bool create, bool daemon = true);
 
-    // For the owner, once no other thread uses the agent. Closes the connections and the caches;
-    // afterwards the process can create a new agent.
+    // Closes the connections and the caches; afterwards the process can create a new agent. The
+    // owner may delete the agent only when no other thread uses it.
     ~ADAgent();
     ADAgent(const ADAgent&) = delete;
     ADAgent& operator=(const ADAgent&) = delete;
@@ -77,7 +77,7 @@ public:
 
     // The zone's GUID as 32 digits; empty when the host is in no zone.
     std::string getZone() const { return requireJoinedDomain()->zone; }
-    // A text that the agent keeps for its owner.
+    // A text that the owner can store in the agent. The library doesn't read it.
     std::string getAuxText() const;
     void setAuxText(std::string text);
 

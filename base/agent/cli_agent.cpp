@@ -35,8 +35,8 @@ void configure(const ADBinding& binding, const CliZone& zone) {
     NoCacheMode::reset();
 }
 
-// The setting "sfudomain" is missing where the host has not joined the zone; the schema finds it
-// out.
+// Makes the SFU schema read its NIS domain from the directory, because a host that has not joined
+// the zone lacks the setting "sfudomain".
 void loadSfuMappings(const ADBindPtr& binding, const CliZone& zone) {
     const ExtSchemaPtr schema = createSchema(zone.schema, zone.zoneName, JOINED_ZONE_LEVEL);
     schema->setZoneName(zone.zone, /*clearContainer=*/false);

@@ -1,5 +1,5 @@
-// The agent of a command-line program. It acts as the program's user, and may run beside the
-// daemon: it keeps its settings in memory and has no object cache.
+// The agent of a command-line program. It uses the Kerberos tickets of the program's user. It can
+// run beside the daemon, because it keeps its settings in memory and has no object cache.
 #pragma once
 
 #include <string>
@@ -13,12 +13,13 @@ struct CliZone {
     std::string zoneName;
     // The zone's GUID.
     std::string zone;
-    // As in the setting "schema".
+    // The zone's format, written as in the setting "schema".
     std::string schema;
 };
 
-// Creates and starts the process's agent, for the domain and the controller that `binding` is
-// connected to. `ccacheName` must hold a valid TGT. A failure is logged and passed on.
+// Creates and starts the process's agent for the domain and the controller that `binding` is
+// connected to. The credential cache `ccacheName` must hold a valid TGT. A failure is logged and
+// rethrown.
 void CreateCLIAgent(const std::shared_ptr<ADBinding>& binding, const CliZone& zone,
                     const std::string& ccacheName);
 

@@ -54,7 +54,7 @@ bool hasSites(const ComputerStatus& status) {
     return !status.preferredSite.empty() && !status.subnetSite.empty();
 }
 
-// Returns whether the object had other sites.
+// Sets both sites on the object. Returns whether that has changed either of them.
 bool setSites(const ADObject& computer, const ComputerStatus& status) {
     if (equalNoCase(computer.getString(PN::ZORV_PREFERREDSITE), status.preferredSite) &&
         equalNoCase(computer.getString(PN::ZORV_SUBNETSITE), status.subnetSite))

@@ -1,4 +1,4 @@
-// What the agent tells administrators about itself, on the host's computer object.
+// The status that the agent writes on the host's computer object, for administrators to see.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace zorv {
 
-// What is empty is not reported. The two sites are reported only together.
+// An empty field is not written. The two sites are written only when both are given.
 struct ComputerStatus {
     std::string currentDC{};
     std::string connector{};
@@ -14,11 +14,12 @@ struct ComputerStatus {
     std::string subnetSite{};
 };
 
-// Returns false when the status could not be written; the log says why. A command-line agent
-// writes nothing.
+// Writes `status` into the zone data of the host's computer object. Logs the reason and returns
+// false when that fails. In a command-line agent it writes nothing and returns true.
 bool updateInfo2ComputerObject(const ComputerStatus& status);
 
-// The part "5 days, 3:02" of what `uptime` prints; the whole output when it has another form.
+// Extracts the up time, such as "5 days, 3:02", from the output of `uptime`. Returns the whole
+// output when it has an unknown form.
 std::string extractUpTime(std::string_view output);
 
 }  // namespace zorv

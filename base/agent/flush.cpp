@@ -15,7 +15,8 @@ namespace {
 
 LogCategory logger("base.adagent");
 
-// A binding doesn't know that its controller is gone before it has asked for something.
+// Whether a controller answers right now. This sends a request, because an idle binding doesn't
+// notice that its controller is gone.
 bool canRefill() {
     try {
         return isConnected() && isUsable(dcBinding()->fetch({}, CacheOps::none));
@@ -37,7 +38,7 @@ void emptyCaches() {
     LOG(logger, DEBUG, "force flush all caches finished");
 }
 
-// Comes back until it could be done.
+// The queued flush. It is rescheduled until a controller answers.
 class FlushAllCaches final : public RandomDelayQueueAble {
 public:
     void run() override {

@@ -1,15 +1,15 @@
-// Forgetting everything that the agent has read from the directory.
+// Flushes all data that the agent has cached from the directory.
 #pragma once
 
 namespace zorv {
 
 // Empties the object caches, rebuilds the authorization cache and flushes the system's name-service
-// cache. Throws TryAgainException, and empties nothing, when no controller answers: the caches are
-// then all that the host knows about its users.
+// cache. When no controller answers it empties nothing and throws TryAgainException, because the
+// caches are then the host's only source of users.
 void flushAllCaches();
 
-// Queues one flush on "bg-SECOND", however often it is called; the flush waits there until a
-// controller answers. Does nothing without that queue, and never throws.
+// Queues a flush on "bg-SECOND"; several calls in a row lead to one flush. The flush is put off
+// until a controller answers. Does nothing when the queue doesn't exist, and never throws.
 void ScheduleBGAllCacheFlush();
 
 }  // namespace zorv

@@ -1,16 +1,18 @@
-// Which global catalog the agent uses.
+// Chooses and records the global catalog that the agent uses.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// Whether `quorad.gc.locator.shortcut` says to use the joined domain's controller as the global
-// catalog too, rather than to search the forest for one.
+// Whether `quorad.gc.locator.shortcut` is true. The agent then prefers the joined domain's
+// controller as its global catalog and doesn't search the forest for one.
 bool usesGcShortcut();
-// That controller; empty when it is no global catalog.
+// Returns the joined domain's current controller if it is also a global catalog, else an empty
+// name.
 std::string findShortcutGc();
-// Connects the global catalog's binding, to that controller if possible. A failure is only logged.
+// Connects the global catalog's binding, preferring the server that `findShortcutGc` returns. A
+// failure is only logged.
 void connectGcShortcut();
 
 // Saves the server of the global catalog's binding as the setting "globalcatalog", if the binding

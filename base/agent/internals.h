@@ -1,11 +1,11 @@
-// The agent's connections, for people to read.
+// A diagnostic dump of the agent's connections.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// A line for each binding, and one for the NETLOGON secure channel.
+// Returns a text with a line for each binding and a line for the NETLOGON secure channel.
 std::string dumpInternals();
 
 }  // namespace zorv

@@ -1,12 +1,14 @@
-// Ties the layers of the library together for the life of an agent.
+// Starts and stops the library's lower layers when an agent is created and destroyed.
 #pragma once
 
 namespace zorv {
 
-// Lets each layer fill the slots of those below it and register its helpers. Opens no connection.
+// Calls each layer's start-up function, which fills the slots of lower layers and registers object
+// helpers, attribute lists and schemas. Opens no connection.
 void startLayers();
 
-// Makes the layers close and forget what they hold for the agent.
+// Closes the bindings, the caches and the NETLOGON channel, and drops the layers' data about the
+// domain.
 void stopLayers();
 
 }  // namespace zorv

@@ -85,7 +85,8 @@ Move balance(ADHealingBinding& binding) {
     return Move::none;
 }
 
-// Returns the sites to report when the host's preferred site has changed, and nothing otherwise.
+// Records a change of the host's preferred site and returns the sites to report. Returns an empty
+// status when the site is unchanged.
 ComputerStatus followPreferredSite() {
     const JoinedDomainPtr joined = requireJoinedDomain();
     std::string preferred;

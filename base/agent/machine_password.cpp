@@ -48,9 +48,9 @@ struct PasswordChange {
     std::atomic<time_t> lastAttemptTime{0};
     std::atomic<PwdChangeStatus> status{PwdChangeStatus::none};
 
-    // What follows belongs to the thread that is inside.
+    // Only the thread that is inside this gate may use the members below.
     Gate gate{"changing the machine's password"};
-    // Outlives a pass only while it waits for the next verification.
+    // Between two passes this is set only while the attempt waits for its next verification.
     std::unique_ptr<PasswordAttempt> attempt;
     int retryRemaining = 0;
     std::chrono::seconds verifyRetryInterval{};
@@ -61,7 +61,7 @@ PasswordChange& change() {
     return instance;
 }
 
-// Null when a change is running or waits for its next verification.
+// Enters the gate. Returns null when a change is running or waits for its next verification.
 Gate::Pass enterIfIdle() {
     Gate::Pass pass = change().gate.tryEnter();
     if (pass && change().attempt) pass.reset();
@@ -136,8 +136,8 @@ void beginAndRun(std::string_view password, UseKrbCache useKrbCache) {
     }
 }
 
-// Keys don't tell their password, which Samba needs. So it gets another one; the pending keys stay
-// until then, as a reminder.
+// Samba needs the password itself, which recovered keys don't reveal, so the password is changed
+// once more. The pending keys stay on the disk until then, so that a restart repeats this.
 void scheduleChangeForSamba() {
     const auto changeAgain = [] {
         if (isConnected() && !isShuttingDown()) changePassword(newPassword(), UseKrbCache::yes);
@@ -166,7 +166,8 @@ void changePassword(std::string_view password, UseKrbCache useKrbCache) {
     LOG_DIAG(logger, "changePassword - useKrbCache=%d", useKrbCache == UseKrbCache::yes);
     const Gate::Pass pass = enterIfIdle();
     if (!pass) throw BaseException("Password change is in progress", result::IN_PROGRESS);
-    // The new attempt's pending keys would take the place of those that are in force.
+    // The controller may have accepted the pending keys of an earlier attempt, which the new
+    // attempt would overwrite.
     installAcceptedKeys();
     beginAndRun(password, useKrbCache);
 }

@@ -1,5 +1,5 @@
-// Changing the password of this computer's account. When a routine change is due is the daemon's
-// choice; the agent itself changes the password only after an administrator has reset the account.
+// Changes the password of this computer's account. The daemon decides when a routine change is due;
+// the agent starts one by itself only when the KDC refuses the keytab's keys.
 #pragma once
 
 #include <string>
@@ -7,23 +7,26 @@
 
 namespace zorv {
 
-// Whether the keys of the host's keytab are tried before the password of an account that was reset.
+// Whether a change first tries to log on with the host's keytab. The alternative is the default
+// password that an account has after an administrator has reset it.
 enum class UseKrbCache : bool { no, yes };
 
-// Sets the password at one controller, proves it there, writes its keys into the keytab, and tells
-// Samba and the administrator's hook. Throws what the step that failed throws.
+// Sets the password at one controller, verifies it there, writes its keys into the keytab, passes
+// it to Samba and runs `quorad.krb5.password.change.hook`. When a step fails, its exception reaches
+// the caller.
 //
-// Throws BaseException IN_PROGRESS when another change is under way, and also when the proof failed
-// and will be tried again on "bg-MAIN" (`quorad.krb5.password.change.verify.retries`).
+// Throws BaseException IN_PROGRESS when another change is under way, and also when the verification
+// has failed and will be repeated on "bg-MAIN" (`quorad.krb5.password.change.verify.retries`).
 void changePassword(std::string_view password, UseKrbCache useKrbCache);
 
-// Completes a change that a controller has taken although it failed or was interrupted on this
-// host. Returns whether there was one. Costs no network traffic unless a change is unsettled.
+// Completes a change that failed or was interrupted on this host although the controller accepted
+// the new password. Returns whether it has completed one. Uses the network only when there are
+// pending keys (pending_keys.h).
 bool finishInterruptedChange();
 
-// For when the KDC refuses the keytab's keys: finishes an interrupted change, or else sets a new
-// password as for an account that was reset. False when another change is under way; throws what
-// `changePassword` throws.
+// Recovers after the KDC has refused the keytab's keys: completes an interrupted change, or else
+// logs on with the default password of a reset account and sets a new one. Returns false when
+// another change is under way. Throws as `changePassword` does.
 bool replaceRefusedKeys();
 
 enum class PwdChangeStatus : int {
@@ -36,13 +39,15 @@ enum class PwdChangeStatus : int {
     keytabFailed = 6,
 };
 
-// How the last attempt went. These never wait for a change that is running.
+// The status of the last attempt, and the display text of a status. None of these three functions
+// waits for a running change.
 PwdChangeStatus pwdChangeStatus();
 const char* pwdChangeStatusName(PwdChangeStatus status);
-// One line with the time of the last attempt and its status.
+// Returns one line with the time of the last attempt and its status.
 std::string pwdChangeStatusText();
 
-// Forgets the last attempt, and drops one that waits for its next proof; its keys stay on the disk.
+// Clears the status of the last attempt, and drops an attempt that waits for its next verification.
+// That attempt's pending keys stay on the disk.
 void forgetPasswordChange();
 
 }  // namespace zorv

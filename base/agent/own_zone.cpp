@@ -39,7 +39,8 @@ std::string loadZoneSetting() {
     return zone;
 }
 
-// Returns whether that is another zone than before.
+// Saves the zone with that GUID as the host's zone. Returns whether the zone or its schema has
+// changed.
 bool followZone(const Guid& guid) {
     const std::string oldZone = requireJoinedDomain()->zone, newZone = guid.toString();
     const ADObject zone = find(guid, getZoneObjectAttributes(), defaultOps);

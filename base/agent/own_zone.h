@@ -1,17 +1,17 @@
-// The zone that this host is in: what its settings say, and what its computer object says.
+// Determines the host's zone, from its settings and from its computer object.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// Reads the setting "zone", converts it when it is in an older form, and tells the joined zone's
-// schema. Empty when the host has no zone that can be used.
+// Reads the setting "zone", converts it if it is in an older form, passes it to the joined zone's
+// schema and returns it. Returns an empty text when the setting or the schema can't be loaded.
 std::string loadOwnZone();
 
-// Records the computer's GUID and the domain's SID. When the directory has the host in another zone
-// than its settings, follows it there and returns true; the caches must then be flushed. Throws
-// only when no controller answers.
+// Reads the host's computer object, and records its GUID and the domain's SID in `joinedDomain`. If
+// the object names another zone or schema than the settings do, switches to that zone and returns
+// true; the caller must then flush the caches. Throws only when no controller answers.
 bool searchAndStoreGUID();
 
 }  // namespace zorv

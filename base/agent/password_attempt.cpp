@@ -27,7 +27,7 @@ LogCategory logger("base.adagent.pwdchange");
 // A bit of "userAccountControl".
 constexpr unsigned USE_DES_KEY_ONLY = 0x200000;
 
-// Throws when the host could not have keys for the account afterwards.
+// Throws when the account is such that no usable keytab could be written for the new password.
 void checkComputer(const ADObject& computer) {
     if (!computer.attributeExists(PN::AD_SERVICEPRINCIPALNAME, /*withValue=*/true) ||
         !computer.attributeExists(PN::AD_SAMACCOUNTNAME, /*withValue=*/true))

@@ -1,4 +1,4 @@
-// The steps of one change of the machine's password. All of them talk to one controller.
+// The steps of one attempt to change the machine's password. All steps use the same controller.
 #pragma once
 
 #include <string>
@@ -20,13 +20,13 @@ enum class PwdChangeState : int {
     post = 5
 };
 
-// One thread at a time may use an attempt. Throws KerberosException when it can't be created.
+// Only one thread at a time may use an attempt. The constructor throws KerberosException.
 class PasswordAttempt final {
 public:
     PasswordAttempt(std::string_view password, UseKrbCache useKrbCache);
 
-    // Runs the steps that are left. When one throws, `state` names it, and a later call goes on
-    // with that step.
+    // Runs the remaining steps. When a step throws, `state` names that step, and the next call
+    // starts with it.
     void run();
     PwdChangeState state() const { return m_state; }
 
@@ -39,7 +39,8 @@ private:
 
     const Shredder m_password;
     const UseKrbCache m_useKrbCache;
-    // Empty when no controller with the password-change service was found.
+    // The controller that all steps use; empty when none with the password-change service was
+    // found.
     const std::string m_controller;
     PwdChangeState m_state = PwdChangeState::start;
 
@@ -49,7 +50,8 @@ private:
     KeytabAccount m_account;
 };
 
-// Lets the agent use new keys at once, if it could not start or connect with the old ones.
+// Completes the agent's start and schedules a reconnect of its bindings, in case the old keys had
+// prevented them. A failure is only logged.
 void resumeWithNewKeys();
 
 }  // namespace zorv

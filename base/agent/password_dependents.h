@@ -1,5 +1,6 @@
-// What else on this host depends on the machine's password. Nothing here throws: a failure is
-// logged, and the password stays changed.
+// Updates the things on this host that depend on the machine's password: Samba, the administrator's
+// hook and the HTTP proxy's credential. Nothing here throws; a failure is logged, and the password
+// stays changed.
 #pragma once
 
 #include <optional>
@@ -9,17 +10,18 @@
 
 namespace zorv {
 
-// Whether a Samba on this host uses the machine's account and is to be told of new passwords.
+// Whether a Samba on this host uses the machine's account and needs each new password.
 bool sambaSharesAccount();
-// Tells such a Samba the new password.
+// Passes the new password to Samba, if it shares the account.
 void sambaSync(std::string_view password);
 
-// Runs `quorad.krb5.password.change.hook` for five seconds at most, unless somebody else than root
-// could have changed its file.
+// Runs `quorad.krb5.password.change.hook` and waits five seconds at most. The hook is skipped when
+// a user other than root could have changed its file.
 void runPasswordChangeHook();
 
-// Carries the password of the HTTP proxy over from the machine's old keys to its new ones. The
-// keytab may keep no old keys, so this is created before the keytab changes.
+// Encrypts the HTTP proxy's stored password again with the machine's new keys. The constructor
+// decrypts it with the old keys, so it must run before the keytab changes; `reseal` runs
+// afterwards.
 class ProxyCredentialKeeper final {
 public:
     ProxyCredentialKeeper();

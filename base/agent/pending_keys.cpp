@@ -25,14 +25,15 @@ namespace {
 
 LogCategory logger("base.adagent.pwdchange");
 
-// A file's name is these two with the controller's between them.
+// A pending keytab's file name is PREFIX, the controller's name and SUFFIX.
 constexpr std::string_view PREFIX = "pending.";
 constexpr std::string_view SUFFIX = ".keytab";
 
 // Only the controller can tell the real version of the keys, once it has them.
 constexpr krb5_kvno UNKNOWN_KVNO = 255;
 
-// A request may be held up on its way. Older ones than this are refused for their time stamp.
+// How long a change request may still arrive. The controller refuses older requests for their time
+// stamp.
 constexpr time_t REQUEST_LIFETIME = 10 * 60;
 
 struct PendingKeytab {
@@ -57,8 +58,9 @@ void remove(const PendingKeytab& pending) {
         LOG_ERRNO(logger, WARN, error, "Cannot remove %s", pending.path.c_str());
 }
 
-// Tries one enctype after the other, since the controller may have chosen another salt for some of
-// the keys. Nothing when it refuses all of them; throws when it could not be asked.
+// Gets a TGT with the pending keys. Tries each enctype, since the controller may have chosen
+// another salt for some of the keys. Returns nothing when it refuses all keys, and throws when it
+// can't be asked.
 std::optional<KerberosCreds> logOn(krb5_context context, krb5_principal machine,
                                    const PendingKeytab& pending) {
     for (const krb5_enctype enctype : getKrb5EncList("")) {
@@ -104,7 +106,8 @@ bool mayStillArrive(const PendingKeytab& pending) {
            wallSeconds() - status.st_mtime < REQUEST_LIFETIME;
 }
 
-// Any controller can prove the keys, but only the one that they were sent to can disprove them.
+// Any controller's acceptance proves the keys, but a refusal counts only from the controller that
+// the password was sent to.
 bool installIfAccepted(const PendingKeytab& pending, const std::string& controller) {
     const ControllerPin pin(controller);
     KerberosContext context = cloneAgentContext();

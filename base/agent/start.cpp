@@ -37,7 +37,8 @@ namespace {
 
 LogCategory logger("base.adagent");
 
-// Occupied while the first stage connects and while the second one runs. Nobody waits for it.
+// A thread is inside this gate while the first stage connects and while `postStart` runs. A second
+// caller returns instead of waiting.
 Gate& startGate() {
     static Gate& gate = *new Gate("starting the agent");
     return gate;
@@ -74,7 +75,8 @@ void loadNtlmDomains() {
     }
 }
 
-// All that a host needs to answer from its caches, also when no controller can be reached.
+// Loads the settings that the agent needs to answer from its caches when no controller can be
+// reached.
 void loadSettings() {
     const std::string domain = loadDomain();
     warnOfMissingController(domain);
@@ -199,7 +201,7 @@ void postStart() {
     if (!pass || isStarted()) return;
     const bool isDaemon = requireJoinedDomain()->isDaemon;
     logOnAndFindSite();
-    // This ends their disconnected mode.
+    // Disconnecting takes a binding out of disconnected mode, so that its next operation connects.
     for (const BindingPtr& binding : {dcBinding(), gcBinding()})
         if (!binding->isConnected()) binding->disconnect();
     readForest();

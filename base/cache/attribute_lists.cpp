@@ -26,7 +26,7 @@ constexpr unsigned OTHER_COMPUTER_ID = 5;
 constexpr unsigned numberOf(AttrListId id) { return static_cast<unsigned>(id); }
 
 using Builder = std::function<AttributeList()>;
-// By id; null for a list that is not built.
+// The lists by their id; null for a list that has not been built.
 using Lists = std::array<AttrList, LAST_BUILTIN_ID + 1>;
 
 AttributeList buildGeneric() {
@@ -89,7 +89,7 @@ public:
         return slot;
     }
 
-    // All lists that have a builder.
+    // Returns all lists that have a builder, and builds the missing ones.
     std::shared_ptr<const Lists> getAll() {
         std::unique_lock held(m_mutex);
         while (!m_all) {
@@ -117,7 +117,7 @@ private:
     std::map<std::string, AttrListId, StringCaseLessThan> m_otherCategories;
     Lists m_lists;
     std::shared_ptr<const Lists> m_all;
-    // Keeps a list that was built from the state before a reset out of `m_lists`.
+    // Counts the resets, so that a list whose build began before a reset is not stored.
     unsigned m_resets = 0;
 };
 
@@ -145,7 +145,7 @@ std::vector<unsigned> listIdsOf(const ADObject& object) {
     return ids;
 }
 
-// The lists that have all that is ever wanted of a user, a group or a computer.
+// The ids of the lists that hold every attribute ever needed of a user, a group or a computer.
 std::vector<unsigned> completeListsFor(std::string_view category) {
     using enum AttrListId;
     if (category == AD_USER_CATEGORY)
@@ -212,7 +212,7 @@ unsigned getAttrListId(const AttributeList& names) {
         const AttributeList* list = (*lists)[id].get();
         return list && (list == &names || *list == names);
     };
-    // The generic list stands in for lists that nobody has registered, so it comes first.
+    // The generic list stands in for lists that are not registered, so it is compared first.
     if (isList(numberOf(AttrListId::generic))) return numberOf(AttrListId::generic);
     for (unsigned id = 0; id <= LAST_BUILTIN_ID; ++id)
         if (isList(id)) return id;

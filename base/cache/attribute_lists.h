@@ -1,6 +1,6 @@
-// The attributes that are read for each category of objects. Every list has a number, and a cached
-// object names in "_AttrHash" the lists that it was read with, so that a later request can tell
-// whether the copy has all that it wants.
+// The lists of attributes that are read from the directory for each category of objects. Every list
+// has an id. A cached object records in "_AttrHash" the ids of the lists that it was read with, so
+// that a later request can tell whether the copy has the attributes that it needs.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@
 
 namespace zorv {
 
-// A list that never changes. It stays valid for its holder when the lists are reset.
+// An immutable list. It stays valid for its holder after `resetAttributeLists`.
 using AttrList = std::shared_ptr<const AttributeList>;
 
 // The built-in lists. These numbers are stored in the cache files.
@@ -54,45 +54,50 @@ enum class AttrListId : unsigned {
     azTask = 36,
 };
 
-// Names the function that builds a list. It is called, under no lock, when the list is first needed
-// and again after `resetAttributeLists`. It may ask for other lists, but not for `getAllAttrs` or
-// `getAttrListId`, and it must not use the network. An empty function takes the list away.
+// Registers the function that builds the list `id`; an empty function unregisters the list. `build`
+// is called, under no lock, when the list is first needed and again after `resetAttributeLists`. It
+// may get other lists, but must not call `getAllAttrs` or `getAttrListId` or use the network.
 void registerAttributeList(AttrListId id, std::function<AttributeList()> build);
-// Gives a list to a category that isn't in the table of categories, such as "msDS-AzRole".
+// Assigns the list `id` to a category that isn't in category_table.h, such as "msDS-AzRole".
 void registerCategoryAttributes(std::string_view category, AttrListId id);
-// All lists are built anew when they are next needed, with the attributes of the current zones.
+// Drops all built lists. Each is rebuilt when it is next needed, with the attributes of the current
+// zones.
 void resetAttributeLists();
 
-// These never return null. A list that nobody has registered is the generic list.
+// Return a list by its id or by a category. For a list that is not registered they return the
+// generic list, never null.
 AttrList getAttributeList(AttrListId id);
 AttrList getAttributesForCategory(std::string_view category);
-// What every object has: category, classes, names, uSNChanged, sIDHistory.
+// The generic list, of attributes that are read for every object: category, classes, names,
+// uSNChanged and sIDHistory.
 AttrList getGenericAttrs();
-// For searches that only need to know which objects there are.
+// The minimal list, for searches that only need to know which objects exist.
 AttrList getMinimalAttrs();
 // The union of the lists of all categories.
 AttrList getAllAttrs();
 
-// Appends the names that "quorad.custom.attributes.CATEGORY" lists; without a category, those of
-// "quorad.custom.attributes".
+// Appends the attribute names from "quorad.custom.attributes.CATEGORY" to `names`, or from
+// "quorad.custom.attributes" when `category` is empty.
 void addCustomAttributes(AttributeList& names, std::string_view category);
-// The list of all categories followed by `names`. No names, which means every attribute, stay none.
+// Returns `getAllAttrs` followed by the `names` that it lacks. An empty list already means every
+// attribute and stays empty.
 AttributeList mergeWithAllAttrs(const AttributeList& names);
 
-// The number of the built-in list that has these names in this order, 38 for no names, or else a
-// hash of the names.
+// Returns the id of the built-in list that has exactly these names in this order. For an empty list
+// it returns 38, and for any other list a hash of the names.
 unsigned getAttrListId(const AttributeList& names);
 
-// Whether the category's list has all of `requested`, apart from the agent's own attributes. The
-// first name that it lacks is written to `firstRejected`.
+// Whether the category's list contains every name in `requested`. The agent's own attributes, whose
+// names begin with "_", always pass. The first missing name is written to `firstRejected`.
 bool validateAttributes(std::string_view category, const AttributeList& requested,
                         std::string* firstRejected = nullptr);
-// Whether a cached copy was read with the requested list, or with one that stands in for it. A
-// negative entry serves every list.
+// Whether a cached copy was read with the requested list, or with a built-in list that is known to
+// serve for it. A negative entry matches every list.
 bool cachedAttributesMatch(const ADObject& cached, const AttributeList& requested);
 bool cachedAttributesMatch(const ADObject& cached, unsigned requestedId);
-// Whether each requested attribute is in the copy or in a built-in list that it was read with. This
-// is slower, and also accepts a copy that was read with other lists.
+// Whether each requested attribute is present in the copy or belongs to a built-in list that the
+// copy was read with. This is slower than `cachedAttributesMatch`, but also accepts a copy that was
+// read with other lists.
 bool cachedAttributesCover(const ADObject& cached, const AttributeList& requested);
 // Whether the object was read with a built-in list.
 bool hasBuiltinAttrListHash(const ADObject& object);

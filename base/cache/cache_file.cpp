@@ -24,9 +24,11 @@ LogCategory logger("base.cache");
 constexpr auto CLAIM_INTERVAL = 1min;
 constexpr auto RETRY_INTERVAL = 10s;
 constexpr auto SYNC_DELAY = 30s;
-// For each file. Beyond this, new values are dropped and the file keeps its older ones.
+// The limit of waiting changes for each file. Beyond it new values are dropped, and the file keeps
+// its older ones.
 constexpr size_t MOST_WAITING_BYTES = 64 << 20;
-// An empty file that is there only while the cache files are closed and agree with each other.
+// The name of an empty file that exists only while the cache files are closed and consistent with
+// each other.
 constexpr char CLEAN_MARK[] = "cache.clean";
 
 // The lock on the directory that keeps other processes away from all of the files.
@@ -157,7 +159,7 @@ void CacheFile::open() {
     if (!ownsCacheFiles() || monotonicNow() < m_retryTime)
         throw IOException(m_path + " is not open");
     try {
-        // What the other files say about a missing file's records is no longer true.
+        // When a file is missing, the other files may refer to records that were in it.
         if (!m_mustTruncate && access(m_path.c_str(), F_OK) != 0) cacheFilesNeedRepair() = true;
         m_store.open(m_path,
                      m_mustTruncate ? DBStore::OpenMode::truncate : DBStore::OpenMode::write);
@@ -266,7 +268,7 @@ void CacheFile::keep(std::string_view key, Change value) {
     m_waitingBytes += sizeOf(key, m_waiting[std::string(key)] = value);
 }
 
-// Returns whether nothing waits any more.
+// Writes the waiting changes. Returns whether all of them were written.
 bool CacheFile::writeWaiting() {
     while (!m_waiting.empty()) {
         const auto& [key, value] = *m_waiting.begin();

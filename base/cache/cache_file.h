@@ -1,9 +1,9 @@
-// The files below the object caches and the indexes. They belong to one process, the daemon, which
-// uses them between `claimCacheFiles` and `closeCacheFiles`. Each is opened when it is first
-// needed.
+// The files that hold the object caches and the indexes. Only one process, the daemon, uses them,
+// between its calls of `claimCacheFiles` and `closeCacheFiles`. Each file is opened when it is
+// first needed.
 //
-// A damaged file is replaced by an empty one. A failing disk costs nothing that is stored: changes
-// that can't be written wait in memory, where readers see them, and are tried again later.
+// A damaged file is replaced by an empty one. A full or failing disk loses no data: changes that
+// can't be written wait in memory, where readers see them, and are written later.
 #pragma once
 
 #include <atomic>
@@ -21,21 +21,23 @@ namespace zorv {
 
 inline constexpr char CACHE_DIRECTORY[] = "/var/velmorix/";
 
-// From now on this process uses the cache files, as soon as no other process has them.
+// Claims the cache files for this process. If another process holds them, this process works
+// without the cache until a later claim succeeds.
 void claimCacheFiles();
-// Whether this process has the files. A claim that was refused is repeated once a minute.
+// Whether this process holds the cache files. Repeats a refused claim, at most once a minute.
 bool ownsCacheFiles();
-// Makes all changes so far outlive a power cut, as far as the disk takes them.
+// Writes all changes to the disk so that they survive a power cut. Changes that the disk refuses
+// keep waiting in memory.
 void syncCacheFiles();
 // Writes and closes all files, and gives up the claim.
 void closeCacheFiles();
 
-// Set when records or changes were lost, in this run or at the end of the last one. The indexes may
-// then disagree with the objects; whoever repairs them clears the flag.
+// A flag that is set when records or changes were lost, in this run or at the end of the last one,
+// so that the indexes may disagree with the objects. `ZorvCache::repairIndexes` clears it.
 std::atomic<bool>& cacheFilesNeedRepair();
 
-// One of the files. Any thread may call. While the cache is switched off, the file reads as empty
-// and changes are ignored.
+// One cache or index file, as a map from keys to values. It is thread-safe. While the cache is
+// switched off (`NoCacheMode`), the file reads as empty and changes are ignored.
 class CacheFile final {
 public:
     using Record = std::pair<std::string, std::string>;
@@ -46,15 +48,16 @@ public:
     CacheFile& operator=(const CacheFile&) = delete;
 
     const std::string& path() const { return m_path; }
-    // Changes whenever the file is closed or emptied; never 0.
+    // A number that changes whenever the file is closed or emptied; never 0.
     unsigned generation() const { return m_generation; }
 
-    // These two throw IOException when the file can't be read.
+    // Returns the key's value, or nothing. Throws IOException when the file can't be read.
     std::optional<std::string> fetch(std::string_view key);
-    // The record behind the key `after`, or the first record; nothing at the end.
+    // Returns the record that follows the key `after`, or the first record when `after` is not
+    // given; nothing at the end. Throws IOException when the file can't be read.
     std::optional<Record> next(std::optional<std::string_view> after);
 
-    // The others never throw.
+    // The remaining operations never throw.
     void store(std::string_view key, std::string_view value);
     void remove(std::string_view key);
     // Removes all records, also while the cache is switched off.
@@ -68,7 +71,7 @@ private:
 
     void change(std::string_view key, Change value);
 
-    // These want `m_mutex` held.
+    // The caller of these functions must hold `m_mutex`.
     template <class Operation>
     auto withStore(const Operation& operation);
     template <class Operation>
@@ -86,12 +89,12 @@ private:
     std::mutex m_mutex;
     DBStore m_store;
     bool m_isOpen = false;
-    // The records in the file are void, and go when it is next opened.
+    // Set when the file's records are obsolete. The file is emptied when it is next opened.
     bool m_mustTruncate = false;
     bool m_needsSync = false;
     // After a failure of the disk, nothing is opened or written before this time.
     Clock::Monotonic m_retryTime{};
-    // The changes that the disk has not taken yet.
+    // The changes that could not be written yet.
     std::map<std::string, std::optional<std::string>, std::less<>> m_waiting;
     size_t m_waitingBytes = 0;
 };

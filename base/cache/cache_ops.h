@@ -1,4 +1,4 @@
-// How a look-up may use the object cache.
+// Flags that say how a look-up may use the object cache.
 #pragma once
 
 namespace zorv {
@@ -15,17 +15,18 @@ enum class CacheOps : unsigned {
     refresh = 0x8,
     // A copy is used whatever its age, unless the whole cache was declared expired.
     neverExpire = 0x10,
-    // The answer of a search is neither looked for nor remembered as a whole.
+    // A search neither reads nor stores a marker, which remembers the search's whole answer.
     noMarker = 0x20,
     // With `read`: the directory is never asked. Ignored while the cache is switched off.
     cacheOnly = 0x40,
-    // What `prepare` looks up for a fresh object comes from the cache alone.
+    // The look-ups that `ObjectHelper::prepare` makes for a fresh object use only the cache.
     prepareFromCache = 0x80,
-    // With `refresh`: a negative entry that is younger than the refresh age stands.
+    // With `refresh`: a negative entry that is younger than the refresh age stays valid.
     keepYoung = 0x100,
-    // A fresh object only keeps the local attributes of its cached copy; `prepare` is not called.
+    // A fresh object is not passed to `ObjectHelper::prepare`; it only takes over the local
+    // attributes of its cached copy.
     unprepared = 0x200,
-    // With `store`: the attributes of all categories are read, besides those asked for.
+    // With `store`: the attributes of all categories are read in addition to the requested ones.
     allAttributes = 0x400,
     // An administrator has asked for a refresh of group members.
     forced = 0x800,

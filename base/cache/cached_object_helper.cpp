@@ -25,7 +25,8 @@ std::vector<std::string> keysOf(const ADObject& object) {
     if (object.attributeExists(PN::ZORV_ALTKEY, true)) return keys;
     const std::string dn = object.getString(PN::ZORV_DN);
     if (!dn.empty() && CachedObjectHelper::isIndexableDn(dn)) keys.push_back(lower(dn));
-    // A foreign security principal has the SID of a user in another forest, whose key that is.
+    // A foreign security principal has the SID of a user in another forest. That SID must keep
+    // leading to the user.
     const SID sid = object.sid();
     if (!sid.empty() && object.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL)
         keys.push_back(keyOf(sid));

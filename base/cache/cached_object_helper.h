@@ -1,5 +1,5 @@
-// The helper of a whole object cache. It keeps the index that leads from a DN or a SID to a cached
-// object.
+// The base class of the helpers that serve a whole object cache rather than one category. It keeps
+// the index from DNs and SIDs to cached objects.
 #pragma once
 
 #include <string_view>
@@ -25,12 +25,13 @@ public:
     // The attributes that are read for objects of the category.
     virtual AttrList getAttributeList(std::string_view category) const = 0;
 
-    // The cache key for a DN in any case, for "<SID=...>" or for "<GUID=...>"; the null GUID when
-    // the index has none.
+    // Returns the cache key for a DN (in any case), "<SID=...>" or "<GUID=...>". Returns the null
+    // GUID when the index has no entry.
     Guid indexOf(std::string_view name);
     Guid indexOfSid(const SID& sid);
 
-    // False for the DNs that many made-up objects share: negative entries, markers, local accounts.
+    // Whether the DN may be a key of the index. Negative entries, markers and local accounts have
+    // made-up DNs that many objects share, so theirs may not.
     static bool isIndexableDn(std::string_view dn);
     // Whether the SID is the object's own or in its "sIDHistory".
     static bool hasSid(const ADObject& object, const SID& sid);

@@ -1,5 +1,6 @@
-// The kinds of directory objects: their categories, which are the texts of `ADObject::category`,
-// the numbers by which the name service knows them, and the helper that is registered for each.
+// The kinds of directory objects. This header has their categories (the texts that
+// `ADObject::category` returns), their `DSObjectType` numbers, and the registry of their object
+// helpers.
 #pragma once
 
 #include <string>
@@ -75,31 +76,31 @@ enum DSObjectType : int {
     DSObjectType_Max = DSObjectType_Any,
 };
 
-// The position of the category, spelled exactly, in the table of categories; -1 for any other text.
+// Returns the category's position in category_table.h, or -1 when it isn't there. Case matters.
 int getCategoryIndex(std::string_view category);
-// The first category of the table that a filter's text contains, in any case; empty when there is
-// none. Not for DNs, whose other components may contain a category's name.
+// Returns the first category of the table that the text of an LDAP filter contains, ignoring case;
+// empty when there is none. Don't pass a DN, whose other components may contain a category's name.
 std::string findCategory(std::string_view text);
 bool isNisMapCategory(std::string_view category);
 
-// Compares without regard to case. DSObjectType_Any for a category that has no type.
+// Returns the category's type, ignoring case; DSObjectType_Any for a category that has no type.
 DSObjectType getTypeForCategory(std::string_view category);
-// Empty for a type that has no category.
+// Returns the type's category; empty for a type that has none.
 std::string getCategoryForType(DSObjectType type);
 // The type's name in messages.
 std::string getObjectTypeName(DSObjectType type);
 
-// Makes `helper`, which is never destroyed, the helper of one of the categories above; null takes
-// the helper away. All helpers are registered before the caches are opened.
+// Registers `helper` for one of the categories above; null unregisters the category's helper. The
+// helper must never be destroyed. Register all helpers before the caches are opened.
 void registerObjectHelper(std::string_view category, ObjectHelper* helper);
-// Null when the category has no helper.
+// Returns the category's helper, or null when none is registered.
 ObjectHelper* helperForCategory(std::string_view category);
 // The helper of the object's category, or null.
 ObjectHelper* helperOf(const ADObject& object);
-// In the order of the table.
+// Returns all registered helpers, in the order of category_table.h.
 std::vector<ObjectHelper*> registeredObjectHelpers();
 
-// Whether objects of this one's category get Unix data from the zone.
+// Whether objects of the same category as `object` get Unix data from the zone.
 bool categoryHasZoneProfile(const ADObject& object);
 
 }  // namespace zorv

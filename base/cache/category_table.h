@@ -14,7 +14,7 @@ struct Category {
     AttrListId attributes;
 };
 
-// From the netgroups on, these are the NIS maps.
+// The entries from the netgroups to the end are the NIS maps.
 inline constexpr Category CATEGORIES[] = {
     {AD_USER_CATEGORY, DSObjectType_User, AttrListId::user},
     {AD_GROUP_CATEGORY, DSObjectType_Group, AttrListId::group},

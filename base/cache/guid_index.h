@@ -1,5 +1,6 @@
-// A map from text to the GUID of a cached object, in the file /var/velmorix/NAME.idx. An index only
-// saves searches: while the cache is off, or the file can't be read, no key is found.
+// A persistent map from a text key to the GUID of a cached object, in the file
+// /var/velmorix/NAME.idx. An index only saves directory searches: while the cache is switched off
+// or the file can't be read, no key is found.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +14,7 @@
 
 namespace zorv {
 
-// Any thread may call. Keys are compared byte by byte.
+// The class is thread-safe. Keys are compared byte by byte.
 class GuidIndex final {
 public:
     struct Entry {
@@ -21,11 +22,11 @@ public:
         Guid guid;
     };
 
-    // Touches no file yet. A process has one GuidIndex for each name.
+    // Doesn't open the file yet. A process may have only one GuidIndex for each name.
     explicit GuidIndex(std::string_view name);
     ~GuidIndex();
 
-    // The null GUID when the key isn't there.
+    // Returns the key's GUID, or the null GUID when the key isn't in the index.
     Guid get(std::string_view key);
     void put(std::string_view key, const Guid& guid);
     void erase(std::string_view key);
@@ -33,11 +34,13 @@ public:
     void erase(std::string_view key, const Guid& holder);
     void clear();
 
-    // These three throw IOException when the file can't be read, so that no walk ends early.
+    // `size`, `first` and `next` throw IOException when the file can't be read, so that a failed
+    // walk doesn't look complete.
 
-    // Walks over the whole file.
+    // Counts the entries by reading the whole file.
     size_t size();
-    // Entries come in the order of their keys; nothing at the end. `previous` may have been erased.
+    // Return the entries in the order of their keys, and nothing at the end. The key `previous` may
+    // have been erased meanwhile.
     std::optional<Entry> first();
     std::optional<Entry> next(std::string_view previous);
 
@@ -47,7 +50,8 @@ public:
 private:
     friend class IndexBatch;
 
-    // These two pass by an IndexBatch. Writing the null GUID erases the key.
+    // `read` and `write` go straight to the file, bypassing the thread's IndexBatch. Writing the
+    // null GUID erases the key.
     Guid read(std::string_view key);
     void write(std::string_view key, const Guid& guid);
     std::optional<Entry> entryAfter(std::optional<std::string_view> key);

@@ -1,5 +1,5 @@
-// Collects the changes that the calling thread makes to indexes, and writes only what differs from
-// the files. A key that is erased and put again is therefore never missing for other threads.
+// Collects the changes that the calling thread makes to any GuidIndex, and writes only the
+// differences to the files. Other threads therefore never miss a key that is erased and put again.
 #pragma once
 
 #include <map>
@@ -12,7 +12,8 @@ namespace zorv {
 
 class GuidIndex;
 
-// Collects from its construction until it is destroyed. What was not written by then is dropped.
+// A batch collects changes for as long as it lives. Changes that were not written when it is
+// destroyed are dropped.
 class IndexBatch final {
 public:
     IndexBatch();
@@ -28,9 +29,9 @@ public:
 private:
     friend class GuidIndex;
 
-    // The calling thread's, or null.
+    // Returns the calling thread's innermost batch, or null.
     static IndexBatch* current();
-    // Null when the batch has not changed the key.
+    // Returns the key's new GUID, or null when the batch has not changed the key.
     const Guid* find(GuidIndex& index, std::string_view key);
 
     IndexBatch* const m_outer;

@@ -15,8 +15,8 @@ public:
 
     static MarkerObjectHelper& instance();
 
-    // The GUID of the marker for a search key. A key without one gets a new GUID when `create` says
-    // so; otherwise the answer is the null GUID.
+    // Returns the GUID of the marker for a search key. For an unknown key, `Create::yes` records
+    // and returns a new GUID, and `Create::no` returns the null GUID.
     Guid getMarkerGuid(std::string_view key, Create create);
 
     void index(const ADObject& marker) override;

@@ -10,9 +10,11 @@ public:
 
     // Switches the cache off for a minute, because a cache file can't be used.
     static void set();
-    // Switches the cache on, or off for good when "quorad.cache.disable" is true.
+    // Reads "quorad.cache.disable": if it is true the cache stays off until the next `reset`,
+    // otherwise the cache is switched on.
     static void reset();
-    // Whether the cache is off. It always is in a process that has not opened the caches.
+    // Whether the cache is switched off. It is always off in a process that doesn't hold the cache
+    // files.
     static bool isSet();
 };
 

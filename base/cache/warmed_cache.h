@@ -1,5 +1,6 @@
-// Tells whether what a thread has put into the caches for `CacheOps::prepareFromCache` can still be
-// there. After a flush, zone data that is merely missing from the cache would pass for none.
+// Detects a cache flush during a bulk load. Such a load first puts the zone data into the cache and
+// then prepares objects with `CacheOps::prepareFromCache`. After a flush in between, the objects
+// would wrongly seem to have no zone data.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +8,8 @@
 
 namespace zorv {
 
-// Stands in the scope in which a thread first fetches zone data and then the objects that need it.
+// Create one on the stack before fetching the zone data, and keep it until the objects have been
+// fetched.
 class WarmedCache final {
 public:
     WarmedCache();
@@ -15,9 +17,9 @@ public:
     WarmedCache(const WarmedCache&) = delete;
     WarmedCache& operator=(const WarmedCache&) = delete;
 
-    // Whether a cache was emptied since the calling thread's innermost WarmedCache began.
+    // Whether a cache was emptied since the calling thread created its innermost WarmedCache.
     static bool isLost();
-    // For the cache that is emptied, while it holds `ZorvCache::objectMutex`.
+    // Records that a cache is being emptied. The caller holds `ZorvCache::objectMutex`.
     static void noteFlush();
 
 private:

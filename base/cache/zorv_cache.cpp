@@ -36,7 +36,8 @@ const SpecialKeys& specialKeys() {
     return keys;
 }
 
-// Anybody can have such a GUID looked up, and a "not found" under it would void the whole file.
+// Whether the key is reserved for a record about the file itself. Any user can look such a GUID up,
+// and a negative entry under it would invalidate the whole file.
 bool isSpecial(const Guid& key) {
     const SpecialKeys& keys = specialKeys();
     return key == keys.version || key == keys.encrypted || key == keys.dictionary;
@@ -48,7 +49,7 @@ ADObject specialObject(const Guid& guid, const std::string& name) {
     return object;
 }
 
-// All caches of this process, under `objectMutex`.
+// All caches of this process. `objectMutex` guards the list.
 std::vector<ZorvCache*>& allCaches() {
     static auto& caches = *new std::vector<ZorvCache*>;
     return caches;
@@ -175,7 +176,7 @@ void ZorvCache::forEach(const std::function<bool(const Guid&, const ADObject&)>&
 ADObject ZorvCache::parse(const Guid& key, std::string bytes) {
     try {
         ADObject object = ADObject::fromSerialized(std::move(bytes), this);
-        // The first look at an attribute tests all of the bytes.
+        // Reading any attribute validates the whole record.
         object.attributeExists(PN::ZORV_DN);
         return object;
     } catch (const BadDataException& error) {
@@ -341,8 +342,8 @@ int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>
     return static_cast<int>(old.size());
 }
 
-// Where two objects claim one key, the one that was acquired later gets it; of two from the same
-// second, the one that is no negative entry.
+// Indexes all objects. When two objects claim one key, the one that was acquired later gets it;
+// within the same second, a real object wins over a negative entry.
 void ZorvCache::indexAll() {
     if (!m_helper) return;
     std::vector<std::tuple<time_t, bool, Guid>> order;

@@ -1,5 +1,6 @@
-// An object cache: the directory objects that the agent has read, by GUID, in one file. The cache
-// keeps its helper's indexes in step and knows nothing of expiry.
+// An object cache: one file with the directory objects that the agent has read, by GUID. The cache
+// keeps its helper's indexes in step with the objects. Whether an object has expired is for the
+// caller to decide.
 #pragma once
 
 #include <atomic>
@@ -16,11 +17,12 @@ namespace zorv {
 
 class ObjectHelper;
 
-// The GUID under which an object is cached: that of its "_AltKey", or else its own.
+// Returns the GUID under which an object is cached: the value of its "_AltKey" if it has one, else
+// its own GUID.
 Guid cacheKey(const ADObject& object);
 
-// Any thread may call. A failing disk is no exception here, and while the cache is switched off it
-// is empty and stores nothing.
+// The class is thread-safe, and doesn't throw when the disk fails. While the cache is switched off
+// (`NoCacheMode`), it is empty and stores nothing.
 class ZorvCache final {
 public:
     // Whether changed attributes may have changed the object's index keys.
@@ -29,37 +31,41 @@ public:
     enum class Force : bool { no, yes };
     enum class Sweep { all, negativeOnly };
 
-    // Touches no file yet. `helper` may be null.
+    // Doesn't open the file yet. `helper` may be null.
     ZorvCache(std::string path, ObjectHelper* helper);
     ~ZorvCache();
 
-    // Held while a record changes together with the indexes, in whichever cache.
+    // The mutex that is held while a record of any cache changes together with the indexes.
     static Mutex& objectMutex();
 
-    // Opens or creates the file, and empties one that is damaged or of another version. When the
-    // file can't be had, the cache is switched off for a while and the result is false.
+    // Opens or creates the file, and empties it if it is damaged or of another version. When the
+    // file can't be opened, switches the cache off for a minute and returns false.
     bool open();
     // Reads the whole file and removes what is damaged.
     void check();
-    // Makes everything that is stored, in all caches and indexes, outlive a power cut. Storing does
-    // so by itself only now and then; call this for what an offline logon needs.
+    // Writes all caches and indexes to the disk so that they survive a power cut. Otherwise that
+    // happens only 30 seconds after a change, so call this after storing data that an offline logon
+    // needs.
     void sync();
 
-    // A new object for the caller alone; null when the cache has none.
+    // Returns a copy of the cached object that belongs to the caller, or null when the key isn't in
+    // the cache.
     ADObject fetch(const Guid& key);
-    // The objects that the cache has, in the order of the keys.
+    // Return the cached objects in the order of the keys. Keys that aren't in the cache are left
+    // out.
     ADObjectList fetchList(const GuidList& keys);
     ADObjectList fetchList(const std::vector<std::string>& keyTexts);
 
-    // Stores the object under its `cacheKey`. The index keys of the copy that it replaces give way
-    // to its own. An object without a GUID is not stored.
+    // Stores the object under its `cacheKey`, and replaces the index keys of the previous copy by
+    // the object's own. An object without a GUID is not stored.
     void store(const ADObject& object);
     void store(const ADObjectList& objects);
-    // Writes a changed copy back and leaves the indexes as they are. When the cache no longer has
-    // that state of the object, this is `store`.
+    // Writes a changed copy back without touching the indexes. If the cache has meanwhile lost the
+    // object or holds it with another uSNChanged, this acts like `store`.
     void update(const ADObject& object);
-    // Copies the named attributes into the cached copy, and erases there those that `object` lacks.
-    // Without a cached copy, the whole object is stored and indexed.
+    // Copies the attributes `names` from `object` into its cached copy; an attribute that `object`
+    // lacks is erased from the copy. If there is no cached copy, stores and indexes the whole
+    // object.
     void storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
                           Indexes indexes);
 
@@ -69,32 +75,33 @@ public:
     void flushGuid(const Guid& key);
     // Empties the cache and the indexes. Returns false when an enumeration has prevented it.
     bool flush(Force force);
-    // Removes the objects that were acquired more than `maxAge` seconds ago, until `stop` says so.
-    // Returns how many were found too old.
+    // Removes the objects that were acquired more than `maxAge` seconds ago, and ends early when
+    // `stop` returns true. Returns the number of objects that were found too old.
     int flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop = {});
 
-    // Makes the indexes agree with the objects of all caches again, if anything was lost. This also
-    // happens by itself when a cache is used, once a minute at most.
+    // Recomputes the indexes from the objects of all caches if `cacheFilesNeedRepair` is set. Using
+    // a cache does this too, at most once a minute.
     static void repairIndexes();
 
 private:
-    // Opens the file and repairs the indexes where that is due.
+    // Opens the file, and repairs the indexes if that is due. Returns whether the cache can be
+    // used.
     bool isUsable();
     bool hasCurrentVersion();
     void writeSpecialObjects();
-    // Null for a damaged record, which is removed.
+    // Returns the record's object. A damaged record is removed, and the result is null.
     ADObject parse(const Guid& key, std::string bytes);
     ADObject read(const Guid& key);
     void write(const Guid& key, const ADObject& object);
     void empty();
-    // Calls `visit` for each object but the special ones, while it returns true. Throws IOException
-    // and BadDataException.
+    // Calls `visit` for each object except the version and dictionary records, until it returns
+    // false. Throws IOException and BadDataException.
     void forEach(const std::function<bool(const Guid& key, const ADObject& object)>& visit);
     void indexAll();
 
     CacheFile m_file;
     ObjectHelper* const m_helper;
-    // The generation of the file that is known to be of this version.
+    // The `CacheFile::generation` for which the file's version was last checked.
     std::atomic<unsigned> m_checkedGeneration{0};
 };
 

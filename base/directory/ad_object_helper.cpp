@@ -24,7 +24,8 @@ LogCategory logger("base.objecthelper.ad");
 
 constexpr int64_t DEFAULT_GC_EXPIRE_AGE = 3600;
 
-// The helper of the object's category, or else the one without rules.
+// Returns the helper of the object's category, or the plain ObjectHelper when the category has
+// none.
 ObjectHelper& rulesFor(const ADObject& object) {
     ObjectHelper* helper = helperOf(object);
     return helper ? *helper : ObjectHelper::instance();
@@ -45,7 +46,7 @@ BindingPtr availableBindingFor(const ADObject& object, const std::string& domain
     return nullptr;
 }
 
-// Empty when the DN names none.
+// Returns the domain in the object's DN; empty when the DN names none.
 std::string domainOf(const ADObject& object) {
     try {
         return DN::domainFromDN(object.getString(PN::ZORV_DN));
@@ -60,7 +61,8 @@ bool isFromOtherServer(const ADObject& object, const VEDezurBinding& binding) {
     return !current.empty() && current != object.getString(PN::ZORV_SERVER);
 }
 
-// These are read on their own, and what an ordinary answer has of them may be only a part.
+// Removes the membership attributes. They are read separately, because an ordinary answer may hold
+// only some of their values.
 void dropMembershipAttributes(const ADObject& fresh) {
     const std::string category = fresh.category();
     if (category == AD_GROUP_CATEGORY) fresh.erase(PN::AD_MEMBER);
@@ -182,7 +184,8 @@ void ADObjectHelper::clearAllIndexes() {
     for (ObjectHelper* helper : registeredObjectHelpers()) helper->clearAllIndexes();
 }
 
-// The keys of a category's helper come from zone data too, which changes without the object.
+// An object with a category helper is always indexed again: its keys also come from zone data,
+// which can change while the object doesn't.
 bool ADObjectHelper::checkIndexed(const ADObject& object) {
     return !helperOf(object) && CachedObjectHelper::checkIndexed(object);
 }

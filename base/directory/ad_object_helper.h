@@ -1,21 +1,24 @@
-// The helpers of the two object caches.
+// The helpers of the two object caches, `dcCache` and `gcCache`.
 #pragma once
 
 #include "base/cache/cached_object_helper.h"
 
 namespace zorv {
 
-// For objects from domain controllers. Hands each object to the helper of its category.
+// The helper for objects that were read from domain controllers. It forwards most operations to the
+// helper of the object's category.
 class ADObjectHelper final : public CachedObjectHelper {
 public:
     static ADObjectHelper& instance();
 
-    // No copy expires while its domain is out of reach. A copy from another controller than the
-    // current one is expired. A user that was prepared only in part is completed on the way.
+    // Applies the expiry rule of the object's category, with two exceptions: no copy expires while
+    // its domain's binding is in disconnected mode, and a copy from another controller than the
+    // current one has expired. Also calls `completeUser`.
     using ObjectHelper::expired;
     bool expired(const ADObject& cached, CacheOps ops) override;
 
-    // An unchanged object first takes over what only its cached copy has.
+    // Calls the `prepare` of the object's category. Before that, an object with the same controller
+    // and uSNChanged as `previous` takes over the attributes that only `previous` has.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
     void censor(const ADObject& object) override;
 
@@ -42,13 +45,14 @@ private:
     ADObjectHelper();
 };
 
-// For objects from global catalogs, which are read with the minimal list and have no zone data.
+// The helper for objects that were read from global catalogs. They are read with the minimal
+// attribute list and have no zone data.
 class GCObjectHelper final : public CachedObjectHelper {
 public:
     static GCObjectHelper& instance();
 
     int64_t getExpireAge() const override;
-    // No copy expires while the global catalog is out of reach.
+    // No copy expires while the global catalog's binding is in disconnected mode.
     using ObjectHelper::expired;
     bool expired(const ADObject& cached, CacheOps ops) override;
 
@@ -63,11 +67,13 @@ private:
     GCObjectHelper();
 };
 
-// Has the system's name-service caches flushed in five seconds, on the queue "bg-MAIN".
+// Schedules a flush of the system's name-service caches on the queue "bg-MAIN", five seconds from
+// now.
 void postReconfigSystemServices();
 
-// Decides visibility and shell of a user that a bulk fill has left partial, and stores the result.
-// Does nothing for other objects. Throws when the decision cannot be made.
+// Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"): decides the
+// user's visibility and shell, and stores the result. Does nothing for other objects. Throws when
+// the decision can't be made.
 void completeUser(const ADObject& user, CacheOps ops);
 
 }  // namespace zorv

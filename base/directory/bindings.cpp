@@ -50,9 +50,9 @@ void requireInDns(const std::string& key, std::string_view given) {
         throw KerberosException("No such domain: " + std::string(given), KRB5_REALM_UNKNOWN);
 }
 
-// One wildcard record makes DNS know any number of domains, which each ageing pass would probe. So
-// the table keeps few bindings that never connected to a domain outside the list. Returns the
-// bindings that it has dropped.
+// Limits the number of bindings that have never connected and whose domain is not in the domain
+// list. One wildcard DNS record makes any number of such domains exist, and each ageing pass would
+// probe them all. Returns the bindings that were dropped.
 Bindings dropStrangers(Bindings& bindings, const JoinedDomain& joined, const DomainList& domains) {
     constexpr size_t MOST_STRANGERS = 16;
     Bindings strangers;

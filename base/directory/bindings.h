@@ -13,30 +13,31 @@ namespace zorv {
 // Stands for the forest's global catalog where a domain's name is wanted.
 inline constexpr char GLOBAL_CATALOG[] = "$";
 
-// The binding for a domain, in any case, or for GLOBAL_CATALOG; never null. A new one is not
-// connected yet. Throws KerberosException with KRB5_REALM_UNKNOWN for a domain that neither the
-// domain list nor DNS knows, DNSUnavailableException when DNS can't be asked about it, and
-// BaseException when there is no agent.
+// Returns the binding for a domain (in any case) or for GLOBAL_CATALOG, and creates it,
+// unconnected, on first use. Never returns null. Throws KerberosException with KRB5_REALM_UNKNOWN
+// for a domain that neither the domain list nor DNS knows, DNSUnavailableException when DNS can't
+// be asked about the domain, and BaseException when there is no agent.
 BindingPtr getBinding(std::string_view domain);
-// `getBinding` of the joined domain and of GLOBAL_CATALOG.
+// Call `getBinding` for the joined domain and for GLOBAL_CATALOG.
 BindingPtr dcBinding();
 BindingPtr gcBinding();
-// `getBinding`, but null when there is no agent.
+// Like `getBinding`, but returns null when there is no agent.
 BindingPtr getAgentBinding(std::string_view domain);
-// Null when the domain has no binding yet.
+// Returns the domain's binding, or null when it has none yet. Creates nothing.
 BindingPtr findBinding(std::string_view domain);
 
 // A copy of the table, by domain name in upper case and GLOBAL_CATALOG.
 std::map<std::string, BindingPtr, std::less<>> getBindings();
 // Closes the connection of the binding with exactly this key, if there is one.
 void disconnectBinding(std::string_view key);
-// Empties the table. A binding lives on while somebody holds it.
+// Empties the table. A binding lives on for as long as a caller holds a pointer to it.
 void clearBindings();
 
-// "10.1.2.3:389"; empty when the domain has no connection.
+// Returns the address of the domain's controller, such as "10.1.2.3:389"; empty when the domain has
+// no connection.
 std::string getBindingPeerAddress(std::string_view domain);
 
-// Whether the exception is that of `getBinding` for an unknown domain.
+// Whether `error` is the exception that `getBinding` throws for an unknown domain.
 bool isUnknownDomain(const std::exception& error);
 
 // Whether the agent has started and the joined domain's binding is not in disconnected mode.

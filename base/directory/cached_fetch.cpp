@@ -25,7 +25,7 @@ LogCategory logger("base.bind.cache");
 bool isGuidForm(std::string_view dn) { return dn.starts_with("<GUID="); }
 bool isSidForm(std::string_view dn) { return startsWith(dn, "<SID=", Case::ignored); }
 
-// The empty SID when the text is malformed.
+// Parses "<SID=...>". Returns the empty SID when the text is malformed.
 SID sidOf(std::string_view dn) { return SID(upper(dn)); }
 
 bool isInDomain(const ADObject& object, const std::string& domain) {
@@ -37,7 +37,7 @@ bool isAccountOrGroup(std::string_view category) {
            category == AD_GROUP_CATEGORY;
 }
 
-// An empty list asks for every attribute.
+// Whether `asked` contains every name in `needed`. An empty list asks for every attribute.
 bool asksForAll(const AttributeList& asked, const AttributeList& needed) {
     return asked.empty() || std::ranges::all_of(needed, [&](const std::string& name) {
                return listContains(asked, name, Case::ignored);
@@ -55,7 +55,7 @@ ADObject VEDezurBinding::cachedCopy(std::string_view dn) {
     if (cached.isNull()) return nullptr;
     if (!isGuidForm(dn) && !isSidForm(dn))
         return equalNoCase(cached.getString(PN::ZORV_DN), dn) ? cached : nullptr;
-    // All domains share one cache, and what one of them lacks may be in another.
+    // All domains share one cache, and an object that one domain doesn't have may be in another.
     if (cached.isNegative() && !getFlags() && !isInDomain(cached, getDomain())) return nullptr;
     return isGuidForm(dn) || CachedObjectHelper::hasSid(cached, sidOf(dn)) ? cached : nullptr;
 }
@@ -64,7 +64,7 @@ void VEDezurBinding::storeNotFound(std::string_view dn, const ADObject& cached, 
     const bool isOfOtherDomain =
         isUsable(cached) && !getFlags() && !isInDomain(cached, getDomain());
     if (isOfOtherDomain) return;
-    // An object that has only lost its DN may live on under another one, but nothing says where.
+    // The object may have moved to another DN, but the answer doesn't say where, so its copy goes.
     if (isUsable(cached)) m_cache.flush(cached);
     Guid guid = isGuidForm(dn) ? m_helper.indexOf(dn) : Guid();
     if (guid.isNull() && !cached.isNull() && cached.isNegative()) guid = cached.guid();
@@ -141,8 +141,9 @@ private:
                m_cached.attributeExists(PN::AD_USNCHANGED, true) && m_wanted.areIn(m_cached);
     }
 
-    // Asks at the cached DN, since an object whose container was renamed keeps its uSNChanged. When
-    // the object is still there but has changed, it is written to `changed`.
+    // Whether the object still has the cached DN and uSNChanged. The DN is tested because an object
+    // keeps its uSNChanged when its container is renamed. If the object is there but has changed,
+    // it is written to `changed`.
     bool isUnchanged(ADObject& changed) {
         try {
             const ADObject found = read(
@@ -193,9 +194,10 @@ private:
         return nullptr;
     }
 
-    // An outage is bridged with whatever copy is cached, so a changed account must not be replaced
-    // by a copy that lacks, say, its flags. Reads it whole into the cache instead, and returns
-    // whether that was necessary.
+    // Keeps a read of few attributes from replacing the complete copy of a changed account or
+    // group: during an outage the cached copy is the answer, and it must not lack, say, the
+    // account's flags. Reads the complete object into the cache instead, and returns whether that
+    // was necessary.
     bool renewsWholeCopy(const ADObject& previous, const ADObject& fresh) {
         if (m_binding.getFlags() || !isUsable(previous) || !previous.adUsnChanged(fresh) ||
             !isAccountOrGroup(previous.category()) || cacheKey(previous) != previous.guid())
@@ -211,7 +213,8 @@ private:
         const bool stores = has(m_ops, CacheOps::store);
         // The copy of a further identity has the same GUID, but another key.
         const bool isSameObject = !m_cached.isNull() && cacheKey(m_cached) == fresh.guid();
-        // A copy that is about to be overwritten may hold what only this host knows.
+        // The copy that is about to be overwritten may hold local attributes, which must be carried
+        // over.
         const ADObject previous = isSameObject ? m_cached.clone()
                                   : stores     ? m_binding.m_cache.fetch(fresh.guid())
                                                : nullptr;
@@ -247,8 +250,8 @@ ADObject VEDezurBinding::fetch(std::string_view dn, const AttributeList& attribu
     return Fetch(*this, dn, wanted, ANY_OBJECT, ops).run();
 }
 
-// Replaces an expired object by the current copy. Returns whether that has the values that the
-// directory has now.
+// Replaces `object` by the current copy if it has expired. Returns whether its values of the
+// attribute `name` are still up to date.
 bool VEDezurBinding::renewForValues(ADObject& object, const std::string& name, CacheOps ops) {
     if (!m_helper.expired(object, ops)) return true;
     const ADObject current =

@@ -45,7 +45,7 @@ bool isBelow(const ADObject& object, const SearchRequest& request) {
            (request.scope == Scope::subtree && lower(dn).ends_with("," + lower(request.base)));
 }
 
-// Reads an expired answer again.
+// The background job that repeats a paged search whose cached answer has expired.
 class BGPagedSearch final : public RandomDelayQueueAble {
 public:
     BGPagedSearch(const BindingPtr& binding, unsigned pageSize, SearchRequest request, CacheOps ops)
@@ -105,7 +105,7 @@ public:
         }
     }
 
-    // After an exception the search is as it was.
+    // Fills `search` with its next page from the cache. An exception leaves `search` unchanged.
     void nextCachedPage(PagedObjectListImpl& search) {
         const size_t count = std::min<size_t>(m_pageSize, search.pendingGuids.size());
         ADObjectList page;
@@ -162,10 +162,12 @@ private:
         });
     }
 
-    // Null or negative when the directory says that the object is no part of the answer any more.
+    // Returns one object of a remembered answer, and reads it from the directory if the cache has
+    // lost it. The result is null or a negative entry when the object no longer belongs to the
+    // answer.
     ADObject member(const Guid& key) {
         ADObject cached = m_binding.m_cache.fetch(key);
-        // That another domain lacks the GUID says nothing about the member.
+        // A negative entry from another domain doesn't mean that the member is gone.
         if (!cached.isNull() && cached.isNegative()) cached = m_binding.cachedCopy(key.toDN());
         if (!cached.isNull() &&
             (m_wanted.areIn(cached) || (!m_binding.isAvailable() && m_wanted.areCoveredBy(cached))))
@@ -196,8 +198,8 @@ private:
         return list;
     }
 
-    // A connection of the search's own, so that other look-ups need not wait for its pages; null
-    // when there are too many of those.
+    // Returns a separate connection for this search, so that other look-ups need not wait for its
+    // pages. Returns null when "quorad.paged.search.max_conn" such connections are in use.
     std::shared_ptr<ADHealingBinding> pagingBinding() {
         const std::shared_ptr<PagingSlots> slots = m_binding.m_pagingSlots;
         const std::chrono::milliseconds wait(
@@ -222,7 +224,8 @@ private:
         try {
             return own->pagedSearch(m_pageSize, directoryRequest());
         } catch (const ZORVException& error) {
-            // It has been through all that the main binding would try next.
+            // The separate connection has already tried every controller that the main binding
+            // would try.
             if (!own->isAvailable()) m_binding.unexpectedDisconnect(error.what());
             throw;
         }
@@ -293,7 +296,7 @@ void VEDezurBinding::nextPage(PagedObjectListImpl& search, CacheOps ops) {
     try {
         step.admitPage(search, without(ops, CacheOps::store));
     } catch (...) {
-        // The server has moved on, so whatever came next would lack this page.
+        // The server has moved past this page, so the search can't go on without a gap.
         search.objects.clear();
         search.done = false;
         search.cookie = "lost";

@@ -90,7 +90,7 @@ private:
         if (m_marker.isNull()) return;
         const std::vector<std::string>& listed = m_marker[PN::ZORV_SEARCHGUIDLIST].getValues();
         m_members = m_binding.m_cache.fetchList(listed);
-        // That another domain lacks a GUID says nothing about the member.
+        // A negative entry from another domain doesn't mean that the member is gone.
         std::erase_if(m_members, [&](const ADObject& member) {
             return member.isNegative() && m_binding.cachedCopy(member.guid().toDN()).isNull();
         });
@@ -99,7 +99,7 @@ private:
             LOG(logger, DEBUG,
                 "Search result object(s) flushed: %zu != %zu. expiring search marker",
                 m_members.size(), listed.size());
-        // The directory has said since that these are gone.
+        // The directory has meanwhile answered "not found" for these members.
         std::erase_if(m_members, [](const ADObject& member) { return member.isNegative(); });
     }
 
@@ -156,13 +156,15 @@ private:
         }
         if (!has(m_ops, CacheOps::store)) return found;
         if (!m_key.empty()) m_binding.storeMarker(m_key, keysOf(found), m_wanted.listId());
-        // They were changed, moved or deleted, unless the size limit has cut them off.
+        // Members that the new answer lacks were changed, moved or deleted, unless the size limit
+        // has cut them off.
         if (m_request.sizeLimit <= 0 || std::ssize(found) < m_request.sizeLimit)
             for (const auto& [guid, member] : earlier) flushUnlessNewer(member);
         return found;
     }
 
-    // A copy that was read after the old answer may be the reason that the object left it.
+    // Flushes a former member, unless its copy is newer than the old answer and so may already show
+    // the change.
     void flushUnlessNewer(const ADObject& member) {
         if (member.getAcquired() <= m_marker.getAcquired()) m_binding.m_cache.flush(member);
     }
@@ -174,7 +176,7 @@ private:
     // Empty when the search is not remembered.
     std::string m_key;
     ADObject m_marker = nullptr;
-    // What the cache has of the marker's objects, and whether that is all of them.
+    // The marker's objects that are in the cache, and whether these are all of them.
     ADObjectList m_members;
     bool m_isComplete = false;
 };
@@ -243,7 +245,7 @@ ADObject VEDezurBinding::fetchByName(std::string_view category, std::string_view
         if (!isHit || !isConnectionFailure(error)) throw;
         found = {wanted.adapt(cached)};
     }
-    // Neither a remembered search nor the copy that stands in for an answer has been through this.
+    // Users from a remembered search, or from the fall-back above, may not have been completed yet.
     if (!isCacheOnly(ops))
         for (const ADObject& object : found) completeUser(object, ops);
     if (unixOnly == UnixOnly::no) return onlyObjectOf(found, name);

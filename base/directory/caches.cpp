@@ -27,7 +27,7 @@ void openCaches() {
 }
 
 void closeCaches() {
-    // No object is half stored at this moment.
+    // The lock ensures that no object is half stored when the files are closed.
     const Lock hold(ZorvCache::objectMutex());
     closeCacheFiles();
 }

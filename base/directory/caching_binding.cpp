@@ -44,7 +44,8 @@ CachedObjectHelper& helperFor(const ADTarget& target) {
     return ADObjectHelper::instance();
 }
 
-// A controller that takes no changes is expected to refuse them.
+// Whether the controller is writable. A read-only controller's refusal of a change is no reason for
+// a warning.
 bool isExpectedToWrite(const ADBinding& binding) {
     try {
         return binding.isWritable();
@@ -66,7 +67,7 @@ VEDezurBinding::VEDezurBinding(const ADTarget& target, const std::string& ccache
 
 void VEDezurBinding::beforeConnect() {
     try {
-        // In disconnected mode the start-up stage could read nothing.
+        // In disconnected mode `postStart` could not read anything, so `afterReconnect` runs it.
         if (isAvailable()) postStartSlot()();
         getInitCreds({.checkStale = true, .allowPasswordReset = true});
     } catch (const std::exception& error) {
@@ -224,7 +225,8 @@ void VEDezurBinding::update(const ADObject& object, Modification modification) {
     const ADObject cached =
         object.guid().isNull() ? cachedCopy(object.dn()) : m_cache.fetch(cacheKey(object));
     if (cached.isNull()) return;
-    // The copy stays, with what only this host knows, but the next read goes to the directory.
+    // The copy is kept for its local attributes, but expires, so that the next read asks the
+    // directory.
     cached.setExpireTime(wallSeconds());
     m_cache.storeUpdateAttrs(cached, {PN::ZORV_OBJECTEXPIRETIME}, ZorvCache::Indexes::keep);
 }

@@ -1,11 +1,12 @@
 // The binding through which the agent reads the directory. It answers from the object cache while
 // the copy there is fresh or the directory is out of reach, and stores what it reads.
 //
-// An answer is whole or an exception. A null object or an empty list means that the directory has
-// said so, now or earlier, unless the caller passed `CacheOps::cacheOnly`. Every object that is
-// returned belongs to the caller alone.
+// A read returns the complete answer or throws. A null object or an empty list means that the
+// directory has answered "not found", now or earlier; with `CacheOps::cacheOnly` it may also mean
+// "not cached". Every returned object is the caller's own copy.
 //
-// Reading an object prepares it, which may look up others: hold no lock over any of these calls.
+// Reading an object prepares it, which may look up other objects, so hold no lock during any of
+// these calls.
 #pragma once
 
 #include <memory>
@@ -24,10 +25,10 @@ class CachedObjectHelper;
 class PagingSlots;
 class WantedAttributes;
 
-// The category of the negative entry for a DN, a GUID or a SID at which the directory has nothing.
+// The category of a negative entry that records "no such object" for a DN, a GUID or a SID.
 inline constexpr char NOT_FOUND_CATEGORY[] = "NotFound";
 
-// Whether the look-up must not ask the directory.
+// Whether `ops` forbids asking the directory. This is never so while the cache is switched off.
 bool isCacheOnly(CacheOps ops);
 
 // Whether only objects that have a Unix name in the zone count.
@@ -41,61 +42,68 @@ public:
     VEDezurBinding(const ADTarget& target, const std::string& ccacheName,
                    KerberosContextPtr context);
 
-    // The cache of global catalogs for a binding to one, or else that of controllers.
+    // Returns `gcCache` for a binding to a global catalog, else `dcCache`.
     ZorvCache& cache() const { return m_cache; }
 
-    // The object at a DN, "<GUID=...>" or "<SID=...>"; null when there is none. A referral is
-    // thrown. With another filter than ANY_OBJECT the cache is not asked.
+    // Return the object at a DN, "<GUID=...>" or "<SID=...>", or null when there is none. A
+    // referral is thrown as an LDAPException. The cache is asked only when the filter is
+    // ANY_OBJECT.
     ADObject fetch(const FetchRequest& request) override;
     ADObject fetch(const FetchRequest& request, CacheOps ops);
     ADObject fetch(std::string_view dn, const AttributeList& attributes, CacheOps ops,
                    ExtendedDN extendedDNs = ExtendedDN::strip);
-    // Gives the object all values of an attribute that may be too large for one answer. When the
-    // object has expired, `object` is replaced by the current copy. Throws
-    // LDAPNoSuchObjectException when it has been deleted.
+    // Reads all values of the attribute `name` into `object`, even when they are too many for one
+    // answer. If `object` has expired, it is replaced by the current copy. Throws
+    // LDAPNoSuchObjectException when the object has been deleted.
     void getAttributeValues(ADObject& object, const std::string& name, ExtendedDN extendedDNs,
                             CacheOps ops);
 
-    // Throws LDAPNoSuchObjectException when the base doesn't exist.
+    // Return all objects that match. Throw LDAPNoSuchObjectException when the search base doesn't
+    // exist.
     ADObjectList search(const SearchRequest& request) override;
     ADObjectList search(const SearchRequest& request, CacheOps ops);
-    // The objects of the category in the whole domain whose `attribute` is `name`. Null
-    // `attributes` are those of the category.
+    // Searches the whole domain for objects of the category whose `attribute` has the value `name`.
+    // When `attributes` is null, the category's attribute list is read.
     ADObjectList searchByName(std::string_view category, std::string_view attribute,
                               std::string_view name, CacheOps ops, const AttrList& attributes = {});
-    // The one such object; null when there are none or several.
+    // Like `searchByName`, but returns the only match; null when there is none or more than one.
     ADObject fetchByName(std::string_view category, std::string_view attribute,
                          std::string_view name, UnixOnly unixOnly, CacheOps ops,
                          const AttrList& attributes = {});
 
-    // Starts a search whose first page is in `objects`; `nextPage` gives the others until `done`. A
-    // page may be empty before the end. With `CacheOps::store` the whole answer is read at once,
-    // and the later pages come from the cache. Throws SystemException when the agent shuts down.
+    // Start a paged search. The result holds the first page in `objects`; call `nextPage` until it
+    // is `done`. A page before the last may be empty. With `CacheOps::store` the whole answer is
+    // read at once, and the later pages come from the cache. Throw SystemException when the agent
+    // shuts down.
     PagedObjectList pagedSearch(unsigned pageSize, const SearchRequest& request) override;
     PagedObjectList pagedSearch(unsigned pageSize, const SearchRequest& request, CacheOps ops,
                                 Background background = Background::no);
-    // Replaces the page. Throws when the next one can't be had; the search is not `done` then.
+    // Replaces the page in `search.objects` by the next one. When that can't be read, it throws and
+    // doesn't set `done`.
     void nextPage(PagedObjectListImpl& search, CacheOps ops);
     void doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) override;
 
-    // These change the directory and then take what has become wrong out of the cache.
+    // These change the directory, and then remove or expire the cached copies that the change has
+    // made wrong.
     void add(const ADObject& object) override;
     void rename(const ADObject& object, const std::string& newName) override;
     void update(const ADObject& object, Modification modification) override;
     void remove(const ADObject& object, TreeDelete treeDelete) override;
     void move(const ADObject& object, const std::string& newParent) override;
 
-    // A new object, not stored, that says "not found". It gets a random GUID for a null one, and a
-    // made-up DN when `dn` names no domain.
+    // Returns a new negative entry, which records "not found", without storing it. The entry gets a
+    // random GUID when `guid` is null, and a made-up DN when `dn` names no domain.
     ADObject negativeObject(std::string_view dn, const Guid& guid, std::string_view category) const;
-    // Stores and returns the entry that says that no object of the category has this value. Call it
-    // only when the directory has said so. In disconnected mode it returns a null object.
+    // Stores and returns a negative entry which records that no object of the category has `value`
+    // in `attribute`. Call it only after the directory has answered "not found". In disconnected
+    // mode it stores nothing and returns a null object.
     ADObject storeNegative(std::string_view category, std::string_view attribute,
                            std::string_view value);
 
-    // The key under which the answer of a search is remembered.
+    // Returns the key of the marker that remembers the answer of this search.
     std::string makeSearchKey(const SearchRequest& request) const;
-    // A new marker, not stored, for a search key. A null `guid` stands for the key's GUID.
+    // Returns a new marker for the search key `key`, without storing it. When `guid` is null, the
+    // marker gets the GUID that the search index has for the key.
     ADObject markerObject(const Guid& guid, std::string_view name, std::string_view key) const;
     // Forgets the answer of a paged search. Its objects stay in the cache.
     void flushAllMarkers(const PagedObjectListImpl& search);
@@ -116,21 +124,21 @@ private:
     // The cached copy for a DN, "<GUID=...>" or "<SID=...>", which may be a negative entry.
     ADObject cachedCopy(std::string_view dn);
     ADObject cachedUserByName(std::string_view attribute, std::string_view name);
-    // Stores that the directory has nothing at `dn`, in place of `cached`, which may be null.
+    // Stores a negative entry for `dn`. It replaces `cached`, which may be null.
     void storeNotFound(std::string_view dn, const ADObject& cached, unsigned listId);
     bool renewForValues(ADObject& object, const std::string& name, CacheOps ops);
     void readAttributeValues(const ADObject& object, const std::string& name,
                              ExtendedDN extendedDNs, CacheOps ops);
 
-    // Null when the cache has none for the key.
+    // Returns the cached marker for a search key, or null.
     ADObject findMarker(std::string_view key);
     void storeMarker(std::string_view key, const GuidList& members, unsigned listId);
 
     template <class Change>
     void logFailureOf(const char* name, const Change& change);
-    // Takes the object out of the cache, whether the caller knows its GUID or only its DN.
+    // Removes the object from the cache, by its GUID and by its DN.
     void forget(const ADObject& object);
-    // "DC=$" for a global catalog, or else the domain's DN.
+    // Returns the last part of made-up DNs: "DC=$" for a global catalog, else the domain's DN.
     std::string suffix() const;
 
     CachedObjectHelper& m_helper;

@@ -28,7 +28,8 @@ constexpr char DEFAULT_HOST_ALIASES[] =
     "samss,scardsvr,scesrv,seclogon,scm,dcom,cifs,spooler,snmp,schedule,tapisrv,trksvr,trkwks,ups,"
     "time,wins,www,http,w3svc,iisadmin,msdtc";
 
-// The SPN itself and, for an alias of "host", the host's SPN. None for a malformed name.
+// Returns the SPNs to search for: the name itself and, if its service is an alias of "host", the
+// "host" SPN. Returns none for a malformed name.
 std::vector<std::string> candidatesFor(const std::string& name) {
     const std::optional<SpnName> spn = parseSpn(name);
     if (!spn) {
@@ -105,7 +106,7 @@ private:
     const DomainBindingCallback& m_otherDomain;
 };
 
-// The owner's SPN that has the host's domain behind `spn`, or else `spn`.
+// Returns the SPN of `owner` that is `spn` followed by a DNS domain, or `spn` when there is none.
 std::string withFullHostName(const std::string& spn, const ADObject& owner) {
     if (spn.find('.') != spn.npos) return spn;
     const ADAttribute& names = owner[PN::AD_SERVICEPRINCIPALNAME];

@@ -1,5 +1,6 @@
-// For a look-up that has several places to ask. When one of them can't be asked it goes on with the
-// others, but it may no longer end with "not found".
+// Helps a look-up that asks several sources in turn. When a source fails, the look-up goes on with
+// the others; but if none finds the object, it must throw that failure instead of answering "not
+// found".
 #pragma once
 
 #include <exception>
@@ -12,7 +13,8 @@ namespace zorv {
 
 class DeferredFailure final {
 public:
-    // The answer of `ask`, or a null object when it fails. A blocked name is thrown at once.
+    // Returns the result of `ask`. When `ask` throws, remembers the exception and returns a null
+    // object. Only the exception for a blocked name is passed on at once.
     template <class Ask>
     ADObject attempt(const Ask& ask) {
         try {
@@ -24,7 +26,8 @@ public:
         }
     }
 
-    // For a handler: keeps the exception that it has caught.
+    // Remembers the exception that is being handled, unless an earlier one is remembered. Call it
+    // in a catch block.
     void keepCurrent() {
         if (!m_first) m_first = std::current_exception();
     }

@@ -5,11 +5,13 @@
 
 namespace zorv {
 
-// What the domain's binding learned when it connected; -1 when it never has.
+// Returns the level that the domain's binding read when it connected; -1 when it has never
+// connected.
 int getDomainLevel(std::string_view domain);
 
-// Both are false while the level isn't known. They choose encryption types, so they never rest on a
-// datagram that anybody could have sent.
+// Whether the level is below Windows Server 2008, and whether it is Windows 2000. Both are false
+// while the level is unknown. The answers choose encryption types, so they never come from an
+// unauthenticated LDAP ping.
 bool DomainLevelIsPreW2K8(std::string_view domain);
 bool DomainLevelIsW2K(std::string_view domain);
 

@@ -53,7 +53,8 @@ ADObject fetchFromDomainOf(const SID& sid, const AttributeList& attributes, Cach
     return real;
 }
 
-// The answer for a GUID whose cached object can't be read from the directory again.
+// Handles an expired negative entry or placeholder, which can't be read again by its GUID. Returns
+// "not found".
 ADObject retireMadeUpObject(const ADObject& cached) {
     if (cached.isNegative()) {
         dcCache().flush(cached);
@@ -84,8 +85,8 @@ ADObject fetchAgain(const Guid& guid, const ADObject& cached, const AttributeLis
     }
 }
 
-// Whether the object has lost the name by which the global catalog, or its cached answer, still
-// knows it. Only ASCII letters can be compared without regard to case here.
+// Whether the object no longer has the name under which the global catalog, or its cached answer,
+// has found it. Only ASCII names are compared, since other letters can't be case-folded here.
 bool isOutdated(const ADObject& found, const AttributeQuery& query) {
     return !found.isNull() && query.attribute != PN::AD_SIDHISTORY && isPrintable(query.value) &&
            found.attributeExists(query.attribute, true) &&
@@ -145,7 +146,7 @@ ADObject find(const SID& sid, const AttributeList& attributes, CacheOps ops) {
     LOG(logger, DEBUG, "Find SID: %s (%x)", text.c_str(), bitsOf(ops));
     // The agent makes up SIDs of revision 99.
     if (sid.empty() || text.starts_with("S-99")) return nullptr;
-    // The cache may know the SID even when nobody can say which domain it is of.
+    // The cache may have the object even when the SID's domain can't be determined.
     if (!dcBinding()->isAvailable() && has(ops, CacheOps::read) && !NoCacheMode::isSet()) {
         const ADObject cached = dcBinding()->fetch(sid.toDN(), attributes, cacheOnlyOps);
         if (!cached.isNull() &&
@@ -218,7 +219,7 @@ ADObject findbyAttr(const BindingPtr& dc, const BindingPtr& gc, const AttributeQ
             return dc->fetchByName(query.category, query.attribute, query.value, query.unixOnly,
                                    ops, query.attributes);
         });
-    // The global catalog may fail unnoticed where it has nothing to add to the domain's answer.
+    // In a forest of one domain the global catalog adds nothing, so its failure is ignored.
     DeferredFailure ignored;
     DeferredFailure& catalogFailure = dc && isWholeForest(dc->getDomain()) ? ignored : failure;
     if (found.isNull() && gc)

@@ -55,7 +55,8 @@ public:
     }
 
 private:
-    // Null for a name that is no domain whose directory this host may read.
+    // Returns the domain's binding; null for an unknown domain and for a domain whose directory
+    // this host may not read.
     BindingPtr bindingFor(std::string_view domain) {
         if (domain.empty() || isOutBoundTrust(domain, false) || hasPlaceholderSid(domain))
             return nullptr;
@@ -118,7 +119,7 @@ private:
         return nullptr;
     }
 
-    // A text that only looks like a DN, a GUID or a SID is nobody's name.
+    // A malformed DN, GUID or SID is not found rather than an error.
     ADObject byDirectoryName(const std::string& name) {
         const std::string text = trim(name);
         if (startsWith(text, "<SID=", Case::ignored) && SID(upper(text)).empty()) return nullptr;

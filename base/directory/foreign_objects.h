@@ -1,5 +1,6 @@
-// Placeholders for users of domains that ours trusts, but that the agent may not read. They have
-// "_FakeObject", and a DN for which `DN::isFakeObjDN` holds.
+// Placeholders are objects that the agent makes up for users of domains that ours trusts, but whose
+// directory the agent may not read. They have the attribute "_FakeObject", and `DN::isFakeObjDN` is
+// true for their DN.
 #pragma once
 
 #include <string_view>
@@ -9,17 +10,18 @@
 
 namespace zorv {
 
-// Whether the agent has made the object up; false for a null object.
+// Whether the object is a placeholder; false for a null object.
 bool isPlaceholder(const ADObject& object);
 
-// A placeholder for a user's name. It is cached when `ops` has `store`.
+// Returns a placeholder for the user `name` of `domain`, and caches it when `ops` has `store`.
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops);
 
-// The cached placeholder for a SID, or the cached object that has it in its "sIDHistory", or else
-// `makeForeignObject`.
+// Returns the cached object that has the SID in its "sIDHistory" if there is one, else the result
+// of `makeForeignObject`.
 ADObject getForeignObject(const SID& sid, CacheOps ops);
-// The placeholder for a SID, prepared with its zone data and cached. Null when the zone has no user
-// for the SID. Throws when none is cached and the joined domain is out of reach.
+// Returns the placeholder for a SID. Unless a valid one is cached, creates it, prepares it with its
+// zone data and caches it. Returns null when the zone has no user for the SID. Throws when no
+// placeholder is cached and the joined domain can't be reached.
 ADObject makeForeignObject(const SID& sid, CacheOps ops);
 // Removes the SID's placeholder from the cache.
 void removeForeignObject(const SID& sid);

@@ -112,7 +112,8 @@ void ADHealingBinding::noteFailure() {
     if (!m_firstFailure) m_firstFailure = monotonicNow();
 }
 
-// Disconnected mode, which another thread may just have begun, goes on.
+// Records that the connection is closed, without ending a disconnected mode that another thread may
+// just have begun.
 void ADHealingBinding::noteClosed() {
     State connected = State::connected;
     m_state.compare_exchange_strong(connected, State::closed);
@@ -187,7 +188,8 @@ void ADHealingBinding::connect(const std::string& server, const std::string& sit
 void ADHealingBinding::ensureConnected() {
     unexpectedDisconnectCheck();
     if (isConnected()) return;
-    // Held over the handler, so that those who wait for the lock don't try again one by one.
+    // The lock is still held in the handler, so that waiting threads see disconnected mode and
+    // don't each try to connect.
     std::optional<Lock> hold;
     try {
         beforeConnect();
@@ -250,7 +252,8 @@ void ADHealingBinding::disconnect() {
 void ADHealingBinding::unexpectedDisconnect(std::string_view reason) {
     countDisconnect();
     noteFailure();
-    // Before the lock, so that no further operation queues behind one that hangs.
+    // The state changes before the lock is taken, so that no further operation queues behind one
+    // that hangs.
     if (m_state.exchange(State::disconnected) == State::disconnected) return;
     const std::string server = getServer();
     LOG(logger, INFO, "Lost connection to %s%s. Running in disconnected mode: %s",

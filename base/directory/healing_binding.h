@@ -1,13 +1,14 @@
-// A binding to a domain that looks after its own connection. An operation connects when there is no
-// connection, and is tried once more when the connection fails under it. When no controller can be
-// had, the binding goes into disconnected mode: every operation then fails at once, with an
-// exception that `isConnectionFailure` knows, until `tryReconnect` succeeds.
+// A binding to a domain that manages its own connection. An operation connects when there is no
+// connection, and is repeated once when the connection fails during it. When no controller can be
+// reached, the binding goes into disconnected mode: until `tryReconnect` succeeds, every operation
+// fails at once with an exception for which `isConnectionFailure` is true.
 //
-// No operation is tried more than twice for one reason: the ADBinding inside repeats a read that
-// lost its connection, and this class a change that did, and whatever ran out of time. Only the
-// ADBinding reports controllers as failed, when a fresh connection to one fails.
+// The work is split so that nothing is repeated twice for one reason. The inner ADBinding repeats a
+// read that lost its connection. This class repeats a change that lost its connection, and any
+// operation that timed out. Only the ADBinding reports a controller as failed, when a new
+// connection to it fails.
 //
-// Threads may share it. Asking for its state never waits for an operation.
+// The class is thread-safe. Asking for its state never waits for a running operation.
 #pragma once
 
 #include <atomic>
@@ -28,16 +29,16 @@ namespace zorv {
 // Whether the server went away or did not answer in time.
 bool isRetryableLdapFailure(const std::exception& error);
 
-// Where `Binding::rename` and `move` take an object.
+// Return the DN that the object has after `Binding::rename` and after `move`.
 std::string dnAfterRename(const ADObject& object, const std::string& newName);
 std::string dnAfterMove(const ADObject& object, const std::string& newParent);
 
 class ADHealingBinding : public ADBind {
 public:
-    // Neither connects.
+    // Creates a binding without connecting it.
     ADHealingBinding(const ADTarget& target, const std::string& ccacheName,
                      KerberosContextPtr context);
-    // A connection of its own to the server of `other`, with the same tickets.
+    // Creates an unconnected binding with the same server and credential cache as `other`.
     ADHealingBinding(const std::string& domain, const ADHealingBinding& other);
 
     std::string getServer() const override;
@@ -47,7 +48,7 @@ public:
     std::string getSite() const override;
     std::string getCCacheName() const override;
     KerberosContextPtr getKerberosContext() const override;
-    // "10.1.2.3:389"; empty when there is no connection.
+    // The controller's address, such as "10.1.2.3:389"; empty when there is no connection.
     std::string getServerAddress() const;
     // When the last connection was made, in seconds since 1970; 0 before the first.
     time_t getConnectTime() const;
@@ -59,7 +60,7 @@ public:
 
     // Whether there is a connection right now.
     bool isConnected() const override { return m_state == State::connected; }
-    // False only in disconnected mode.
+    // Whether operations are attempted, which is false only in disconnected mode.
     bool isAvailable() const { return m_state != State::disconnected; }
     bool hasConnected() const { return m_everConnected; }
     // Connects if the binding never has, and returns `isAvailable`. Never throws.
@@ -67,42 +68,47 @@ public:
     // Whether "quorad.binding.dc.failover.delay" lets a connect go to another controller now.
     bool allowDCFailover() const;
 
-    // In place of the connection before; success ends disconnected mode. Empty texts leave the
-    // choice as it was. Throws as `ADBinding::connect`.
+    // Makes a new connection, replacing the current one; success ends disconnected mode. An empty
+    // `server` or `site` keeps the previous choice. Throws as `ADBinding::connect` does.
     void connect(const std::string& server = {}, const std::string& site = {});
-    // In disconnected mode, tries to connect. Failures of Kerberos and LDAP are logged.
+    // Tries to connect if the binding is in disconnected mode. Kerberos and LDAP failures are
+    // logged, not thrown.
     void tryReconnect(const std::string& server = {}, const std::string& site = {});
     // Closes the connection and ends disconnected mode: the next operation connects.
     void disconnect();
     // Goes into disconnected mode.
     void unexpectedDisconnect(std::string_view reason);
-    // Throws in disconnected mode.
+    // Throws LDAPException (LDAP_SERVER_DOWN) if the binding is in disconnected mode.
     void unexpectedDisconnectCheck() const;
     // Closes a connection that has been unused for longer than "quorad.binding.idle.time".
     void age();
 
-    // Gets a new ticket-granting ticket when a connect finds none, also after `setBinding`.
+    // Sets the callback that gets a new TGT when a connect finds none. It stays in force after
+    // `setBinding`.
     void setGicCallback(GicCallbackFn callback);
-    // The controller that the next connect tries first.
+    // Sets the controller that the next connect tries first.
     void setServer(const std::string& name);
-    // Disconnects, and is a binding to that domain from now on.
+    // Disconnects, and makes this a binding to `domain`.
     void setDomain(const std::string& domain);
-    // Goes on with a binding that the caller has connected. Disconnected mode does not end.
+    // Replaces the inner ADBinding by `binding`, which the caller has connected. This doesn't end
+    // disconnected mode.
     void setBinding(std::shared_ptr<ADBinding> binding);
-    // The same, unless a paged search is open in this process. Returns whether it was done.
+    // Calls `setBinding` unless a paged search is open in this process. Returns whether it did.
     bool setBindingUnlessSearching(std::shared_ptr<ADBinding> binding);
 
     ADObject fetch(const FetchRequest& request) override;
     ADObjectList search(const SearchRequest& request) override;
     ADObjectList children(const ADObject& parent, const AttributeList& attributes) override;
     PagedObjectList pagedSearch(unsigned pageSize, const SearchRequest& request) override;
-    // A search whose connection is lost after its first page ends with an exception.
+    // Reads the next page. Throws when the connection was lost after the first page, since no other
+    // connection can continue the search.
     void doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) override;
     // Adds all values of the attribute to the object.
     void getAttributeValues(const ADObject& object, const std::string& name,
                             ExtendedDN extendedDNs);
 
-    // A repeated change that finds the work of its first attempt done succeeds.
+    // Changes. When a change is repeated and its first attempt turns out to have taken effect, it
+    // succeeds.
     void add(const ADObject& object) override;
     void rename(const ADObject& object, const std::string& newName) override;
     void update(const ADObject& object, Modification modification) override;
@@ -110,8 +116,9 @@ public:
     virtual void move(const ADObject& object, const std::string& newParent);
 
 protected:
-    // `beforeConnect` runs under no lock, and its exception is the connect's failure.
-    // `afterReconnect` runs under no lock when a connect has ended disconnected mode.
+    // Hooks for the derived class. `beforeConnect` runs before each connect, and an exception from
+    // it fails the connect. `afterReconnect` runs when a connect has ended disconnected mode. Both
+    // run under no lock.
     virtual void beforeConnect() {}
     virtual void afterReconnect() {}
     virtual void connectFailed(const std::exception&) {}
@@ -135,7 +142,7 @@ private:
     template <class Change, class Check>
     void change(const char* name, const ADObject& object, const Change& send, const Check& isDone);
 
-    // These want `m_opLock` held.
+    // The caller of these functions must hold `m_opLock`.
     void connectLocked(const std::string& server, const std::string& site);
     void close(State next);
     void replaceHeld(std::shared_ptr<ADBinding> binding);
@@ -155,13 +162,13 @@ private:
     // Held for one exchange with the controller, and while the connection changes.
     Mutex m_opLock;
 
-    // Guards what follows. Nothing waits under it.
+    // Guards the members below. It is never held during a wait.
     mutable std::mutex m_bindingLock;
     std::shared_ptr<ADBinding> m_binding;
     GicCallbackFn m_gicCallback;
-    // When the connection was last used; nothing since it was closed on purpose.
+    // When the connection was last used; unset after `disconnect`.
     Time m_lastUse;
-    // The first failure since the connection last worked.
+    // The time of the first failure since the connection last worked.
     Time m_firstFailure;
 };
 

@@ -22,7 +22,8 @@ namespace {
 LogCategory logger("base.adagent");
 
 constexpr std::chrono::hours TGT_LIFETIME{24};
-// Enough for the thread in front to try several silent KDCs.
+// How long a thread waits for another thread that is getting the TGT, which may have to try several
+// silent KDCs.
 constexpr std::chrono::minutes LONGEST_WAIT{2};
 
 struct MachineTicket {
@@ -44,7 +45,7 @@ bool isNeeded(const InitCredsOptions& options) {
 
 void acquire(const JoinedDomain& joined, const InitCredsOptions& options) {
     const Gate::Pass pass = ticket().gate.enter(Deadline::after(LONGEST_WAIT));
-    // The thread that was inside may have got one.
+    // Another thread may have got a TGT while this one waited.
     if (!isNeeded(options)) return;
     LOG(logger, DEBUG, "(re)acquiring Init credentials: reacquireTGT=%d, force=%d, checkStale=%d",
         ticket().isReacquireWanted.load(), options.force, options.checkStale);

@@ -21,7 +21,7 @@ namespace {
 
 LogCategory logger("base.adagent");
 
-// In userAccountControl.
+// A bit of "userAccountControl".
 constexpr int ACCOUNT_DISABLED = 0x2;
 
 void logMissingSite(const std::string& domain) {

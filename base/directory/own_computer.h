@@ -1,4 +1,4 @@
-// Where this host is, and which directory object stands for it.
+// The host's site and its computer object.
 #pragma once
 
 #include <string>
@@ -8,23 +8,24 @@
 
 namespace zorv {
 
-// Asks for the host's site and records it in `joinedDomain`. Without an answer the old site stays.
+// Asks the locator for the host's site and records it in `joinedDomain`. When no site is found, the
+// old one stays.
 void findSite();
-// An empty name is the joined domain.
+// Returns the next closest site of `domain`. An empty name means the joined domain.
 std::string getNextClosestSite(std::string_view domain = {});
-// The domain's best controller or global catalog when it is in the host's site; empty when it is
-// not, or when that can't be learned.
+// Returns the domain's best controller or global catalog if that server is in the host's site.
+// Returns an empty name when it is in another site, or when the locator fails.
 std::string getBestLocalSiteDC(std::string_view domain, bool globalCatalog);
 
 // Whether the object cache may answer.
 enum class UseCache : bool { no, yes };
 
-// This host's computer object, through `binding` or, when that is null, the joined domain's. Throws
-// BaseException 1027 when the directory has none, and what the binding throws when it can't be
-// asked.
+// Reads this host's computer object through `binding`, or through the joined domain's binding when
+// `binding` is null. Throws BaseException ACCOUNT_DISABLED when the directory has no such object,
+// and passes on the binding's exceptions.
 ADObject findComputer(Binding* binding, UseCache useCache);
-// Whether the directory shows, through the binding, a computer object that is not disabled. Never
-// throws.
+// Whether the host's computer object can be read through `binding` and is not disabled. A null
+// `binding` means the joined domain's. Never throws.
 bool isMachineAccountEnabled(Binding* binding);
 
 }  // namespace zorv

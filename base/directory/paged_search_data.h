@@ -1,5 +1,6 @@
-// Walks over the answer of a paged search without holding it whole. One thread at a time uses an
-// iterator. When a page can't be had it throws; it never just ends.
+// Iterators that walk over the answer of a paged search without holding all of it in memory. Only
+// one thread at a time may use an iterator. When a page can't be read the iterator throws, so a
+// failure never looks like the end.
 //
 //   LdapPagedSearchData2 roles(500, binding, {.filter = "(objectClass=msDS-AzRole)"}, defaultOps);
 //   for (ADObject role = roles.nextObject(); !role.isNull(); role = roles.nextObject()) ...
@@ -12,22 +13,22 @@
 
 namespace zorv {
 
-// Page by page.
+// An iterator that returns one page at a time.
 class LdapPagedSearchData {
 public:
     // Starts the search. An expired answer may be served while it is refreshed in the background,
     // unless `ops` has `refresh`.
     LdapPagedSearchData(unsigned pageSize, BindingPtr binding, const SearchRequest& request,
                         CacheOps ops);
-    // Over objects that the caller has already.
+    // Iterates over `objects` without any search.
     explicit LdapPagedSearchData(ADObjectList objects);
     virtual ~LdapPagedSearchData() = default;
     LdapPagedSearchData(const LdapPagedSearchData&) = delete;
     LdapPagedSearchData& operator=(const LdapPagedSearchData&) = delete;
 
-    // The next page that has objects; empty at the end.
+    // Returns the next page that is not empty, or an empty list at the end.
     ADObjectList takePage();
-    // When the iterator was made or last asked.
+    // The time at which the iterator was created or last used.
     Clock::Monotonic lastUsed() const { return m_lastUsed; }
 
 protected:
@@ -36,7 +37,7 @@ protected:
 
 private:
     BindingPtr m_binding;
-    // Null when there is no further page.
+    // The open search; null when there is no further page.
     PagedObjectList m_search;
     // The page that has not been taken yet.
     ADObjectList m_page;
@@ -44,14 +45,14 @@ private:
     Clock::Monotonic m_lastUsed = monotonicNow();
 };
 
-// Object by object.
+// An iterator that returns one object at a time.
 class LdapPagedSearchData2 : public LdapPagedSearchData {
 public:
     using LdapPagedSearchData::LdapPagedSearchData;
 
-    // A null object at the end.
+    // Returns the next object, or a null object at the end.
     virtual ADObject nextObject();
-    // Gives up the search so far and starts another.
+    // Abandons the current search and starts a new one.
     void restartSearch(unsigned pageSize, BindingPtr binding, const SearchRequest& request,
                        CacheOps ops);
 
@@ -60,14 +61,14 @@ private:
     size_t m_next = 0;
 };
 
-// The whole answer of a paged search.
+// Runs a paged search and returns the objects of all pages.
 ADObjectList searchAllPages(const BindingPtr& binding, const SearchRequest& request, CacheOps ops);
 
 // The page size that "quorad.paged.search.max" sets; 100 by default.
 unsigned configuredPageSize();
 
-// All objects below `base` in the forest that match the filter: from the global catalog or, when
-// none can be reached, from the joined domain alone.
+// Returns the objects below `base` that match the filter. Searches the whole forest through the
+// global catalog, or only the joined domain when no global catalog can be reached.
 ADObjectList searchGCorDC(const std::string& filter, const std::string& base,
                           const AttributeList& gcAttributes, const AttributeList& dcAttributes,
                           CacheOps ops);

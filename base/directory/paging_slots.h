@@ -1,4 +1,5 @@
-// Limits how many connections of their own the paged searches of one binding have at a time.
+// A counting semaphore. It limits the number of separate connections that the paged searches of one
+// binding use at a time.
 #pragma once
 
 #include <condition_variable>
@@ -12,7 +13,7 @@ class PagingSlots final {
 public:
     explicit PagingSlots(int count) : m_free(count) {}
 
-    // False when no slot became free before the deadline.
+    // Takes a slot. Returns false when none became free before the deadline.
     bool acquire(Deadline deadline) {
         std::unique_lock held(m_mutex);
         while (m_free == 0)

@@ -1,5 +1,5 @@
-// Which domain a SID belongs to, and what follows from that. All of these may search the global
-// catalog for a SID of a domain that is not in the domain list, and throw when it can't be asked.
+// Maps SIDs to their domains. For a SID whose domain is not in the domain list, each of these
+// functions may search the global catalog, and throws when that can't be asked.
 #pragma once
 
 #include <string>
@@ -8,19 +8,22 @@
 
 namespace zorv {
 
-// In upper case; the joined domain for a well-known SID. Empty when no domain has the SID.
+// Returns the DNS name of the SID's domain in upper case, or an empty name when no domain has the
+// SID. A well-known SID belongs to the joined domain.
 std::string domainFromSID(const SID& sid);
 
 // Whether the SID's domain is trusted by ours without trusting ours, so that we can't read it.
 // `otherwise` is the answer for a domain that isn't known.
 bool isOutBoundTrust(const SID& sid, bool otherwise);
-// The same for a placeholder or a foreign zone user; false for all other users.
+// The same for the domain of a placeholder or of a foreign zone user. It is false for all other
+// users.
 bool isOutBoundTrust(const ADObject& user, bool otherwise);
 // Whether the SID is of another forest, or of no known domain.
 bool isForeignSid(const SID& sid);
 
-// The key under which the authorization cache and the member lists of groups name a user or group:
-// "cn=" and the SID for one of another forest, or else the DN; in lower case.
+// Returns the key by which the authorization cache and the member lists of groups refer to a user
+// or group. For an object of another forest it is "cn=" and the SID, otherwise the DN; always in
+// lower case.
 std::string getPrincipalKey(const ADObject& object);
 
 }  // namespace zorv

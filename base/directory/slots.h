@@ -1,4 +1,4 @@
-// What this folder asks of the folders that stand on it. None of these is called under a lock.
+// The calls from this folder to higher layers. None of them is made under a lock.
 #pragma once
 
 #include "base/cache/cache_ops.h"
@@ -16,9 +16,9 @@ Slot<void(const ADObject& user, CacheOps ops)>& setShellSlot();
 // back from disconnected mode. The default does nothing.
 Slot<void()>& postStartSlot();
 
-// Starts a change of the machine's password to a new random one, without using the credential
-// cache, because the KDC refuses the keys in the keytab. Returns false when nobody can do so, which
-// is the default.
+// Called when the KDC refuses the keytab's keys. It completes an interrupted password change, or
+// sets a new password for an account that was reset. Returns false when another change is under
+// way. The default does nothing and returns false.
 Slot<bool()>& changeMachinePasswordSlot();
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// For tests on a joined host: as much of an agent as this folder needs.
+// A fixture for tests on a joined host. It sets up the parts of an agent that this folder needs.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -62,7 +62,7 @@ protected:
         gcCache().flush(ZorvCache::Force::yes);
     }
 
-    // What is left is what a new process would find.
+    // Drops all state in memory and reopens the cache files, as a new process would.
     static void restart() {
         clearBindings();
         closeCaches();
@@ -70,7 +70,7 @@ protected:
         openCaches();
     }
 
-    // Until the end of the test.
+    // Sets a configuration key until the end of the test.
     void configure(const std::string& key, const std::string& text) {
         Props().loadText(key + ": " + text + "\n");
         m_configured.push_back(key);

@@ -2,7 +2,7 @@
 // supply them.
 //
 // DN values are cached in the form in which they were read. A copy that was read with extended DNs
-// says so in "_ExtendedDNs", and serves both kinds of request.
+// records that in "_ExtendedDNs", and can serve requests for both plain and extended DNs.
 #pragma once
 
 #include "base/cache/attribute_lists.h"
@@ -12,7 +12,7 @@ namespace zorv {
 
 class WantedAttributes final {
 public:
-    // Refers to `names`, which must outlive it.
+    // Keeps a reference to `names`, which must outlive this object.
     WantedAttributes(const AttributeList& names, ExtendedDN extendedDNs, CacheOps ops);
     WantedAttributes(const WantedAttributes&) = delete;
     WantedAttributes& operator=(const WantedAttributes&) = delete;
@@ -21,15 +21,17 @@ public:
     unsigned listId() const { return m_listId; }
     ExtendedDN extendedDNs() const { return m_extendedDNs; }
 
-    // Whether the copy was read as this request would read it.
+    // Whether the copy was read with a matching attribute list and has the wanted form of DNs.
     bool areIn(const ADObject& cached) const;
-    // Whether the copy will do when the directory can't be asked.
+    // Whether the copy has the wanted attributes, whichever lists it was read with. This weaker
+    // test is enough when the directory can't be asked.
     bool areCoveredBy(const ADObject& cached) const;
 
-    // Records in an object from the directory how it was read.
+    // Records in an object that has just been read which list and which form of DNs it was read
+    // with, and which attributes are truncated.
     void mark(const ADObject& fresh) const;
-    // Brings the DN values of a cached copy into the wanted form, flags its truncated attributes
-    // again, and returns the copy.
+    // Converts the DN values of a cached copy to the wanted form, restores the flags of its
+    // truncated attributes, and returns the copy.
     const ADObject& adapt(const ADObject& cached) const;
 
 private:
@@ -41,12 +43,12 @@ private:
     const ExtendedDN m_extendedDNs;
 };
 
-// Records that the object now has all values of the attribute. Returns the names of the attributes
-// that a cached copy needs in order to know the same.
+// Records that the object now has all values of the attribute `name`. Returns the names of the
+// attributes that must be copied into the cached copy to record the same there.
 std::vector<std::string> markAsWhole(const ADObject& object, const std::string& name);
 
 bool isExtendedDN(std::string_view value);
-// Reduces the attribute's extended DNs to plain ones. That is no change to send to the directory.
+// Reduces the attribute's extended DNs to plain DNs, without marking the attribute as changed.
 void stripExtendedDNs(ADAttribute& attribute);
 
 }  // namespace zorv

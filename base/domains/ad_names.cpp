@@ -41,7 +41,7 @@ ADNames::ADNames(std::string_view name) : m_name(name) {
         try {
             (this->*step)();
         } catch (const ConfFileException&) {
-            // Without its list of blocked names, nobody knows whether this one is blocked.
+            // Without the list of blocked names, it is unknown whether this name is blocked.
             throw;
         } catch (const ZORVException& e) {
             if (isBlockedName(e)) recordRefusal(e.what());

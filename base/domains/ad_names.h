@@ -1,4 +1,5 @@
-// The ways in which a name that somebody typed can be read, each with the domain to look in.
+// Parses a name that a user has typed into its forms: the ways in which it can be read, each with
+// the domain to search.
 #pragma once
 
 #include <optional>
@@ -47,17 +48,18 @@ struct ADNameForm {
 
 class ADNames final {
 public:
-    // Never throws for a bad or a blocked name, which only has fewer forms. May ask DNS. Throws
-    // ConfFileException while the file of a list of blocked or allowed names is refused.
+    // Parses the name, and may ask DNS about its domain. A malformed or blocked name doesn't throw;
+    // it only has fewer forms. Throws ConfFileException when the configuration takes a list of
+    // blocked or allowed names from a file that can't be read or trusted.
     explicit ADNames(std::string_view name);
 
     const std::string& name() const { return m_name; }
-    // In the order in which they are to be tried.
+    // The forms, in the order in which they should be tried.
     const std::vector<ADNameForm>& forms() const { return m_forms; }
     // The first form of that type; null when there is none.
     const ADNameForm* findType(NameType type) const;
-    // The text of the refusal when the configuration excludes the name's domain or suffix and no
-    // form carries that text.
+    // Returns the reason when the configuration excludes the name's domain or UPN suffix, unless a
+    // form carries that reason in its `blockedReason`.
     std::optional<std::string> isBlocked() const;
 
     std::string toString() const;

@@ -23,7 +23,8 @@ Snapshot<AltUpnMap>& current() {
     return map;
 }
 
-// Other forests choose their suffixes, and could add lines to the file with one.
+// Whether the name can be written into the setting. Other forests choose their own suffixes, and a
+// separator in one could add lines to the file.
 bool fitsIntoLine(std::string_view name) {
     return name.find_first_of(std::string_view("=\n\0", 3)) == name.npos;
 }

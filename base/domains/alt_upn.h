@@ -1,5 +1,5 @@
-// Alternate UPN suffixes: names that a forest's users may have behind the "@" of their user
-// principal names although no domain is called so.
+// Alternate UPN suffixes: names that may follow the "@" in the user principal names of a forest
+// although they are not the names of domains.
 #pragma once
 
 #include <map>
@@ -16,18 +16,20 @@ inline constexpr int ALTUPN_LOCAL_FOREST = 1;
 inline constexpr int ALTUPN_TRUSTED_FOREST = 2;
 
 struct AltUpnDomains {
-    // The bits above; 0 when the text is no alternate suffix, as the name of a known domain is not.
+    // The ALTUPN_ bits that apply; 0 when the text is no alternate suffix. The name of a known
+    // domain is never one.
     int where = 0;
     // The forests that publish the suffix, in lower case.
     std::vector<std::string> forests{};
 };
+// Finds the forests that publish `suffix`, ignoring case.
 AltUpnDomains findAltUpnDomains(std::string_view suffix);
 inline int isAltUpnSuffix(std::string_view suffix) { return findAltUpnDomains(suffix).where; }
 
 // The suffixes by the name of their forest, all in lower case.
 using AltUpnMap = std::map<std::string, std::vector<std::string>>;
 
-// The table as it is now; never null.
+// Returns a snapshot of the current table; never null.
 std::shared_ptr<const AltUpnMap> getAltUpnMap();
 void setAltUpnMap(AltUpnMap map);
 // Replaces the suffixes of one forest.

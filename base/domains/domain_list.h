@@ -1,4 +1,5 @@
-// The domains that the agent knows: those of its forest, and those that trusts lead to.
+// The domain list: the domains of the agent's own forest, and the domains that it reaches through
+// trusts.
 #pragma once
 
 #include <map>
@@ -26,7 +27,7 @@ struct DomainInfo {
     std::string dn{};
     // The DNS name, in upper case.
     std::string name{};
-    // Empty for a domain that only a zone's users tell of.
+    // The domain's SID; empty for a domain that is known only because a zone has users from it.
     SID sid{};
     int trustAttributes = 0;
     TrustDirection trustDirection = TrustDirection::disabled;
@@ -43,8 +44,8 @@ struct DomainInfo {
     friend bool operator==(const DomainInfo&, const DomainInfo&) = default;
 };
 
-// Whether the refresh that built a list met an outbound trust. A list from the trusts cache, and
-// the empty list of a new agent, don't know.
+// Whether the refresh that built a list found an outbound trust. It is unknown for a list from the
+// trusts cache and for the empty list of a new agent.
 enum class OutboundTrusts { unknown, some, none };
 
 class DomainList final {
@@ -73,7 +74,8 @@ private:
 };
 using DomainListPtr = std::shared_ptr<const DomainList>;
 
-// The list as it is now; never null. Keep the pointer in a variable while walking the list.
+// Returns a snapshot of the current list; never null. Keep the pointer in a variable while
+// iterating over the list.
 DomainListPtr getDomainList();
 void setDomainList(DomainList list);
 

@@ -12,7 +12,7 @@ namespace zorv {
 // other, or throw BaseException NAME_BLOCKED.
 enum class Blocking { ignore, refuse };
 
-// Whether the exception is such a refusal.
+// Whether `error` is the BaseException NAME_BLOCKED that `Blocking::refuse` causes.
 bool isBlockedName(const ZORVException& error);
 
 // Whether the joined domain trusts the domain but is not trusted by it. `otherwise` is the answer
@@ -27,10 +27,10 @@ Foreign isForeignDomain(std::string_view domain);
 // has started, every name counts as known.
 bool isKnownDomain(std::string_view domain, Blocking blocking = Blocking::ignore);
 
-// Whether the domain is not blocked and DNS or the configuration names KDCs for it. Nothing when
-// DNS could not be asked.
+// Whether DNS or the configuration names KDCs for the domain; false for a blocked domain. Returns
+// nothing when DNS can't be asked.
 std::optional<bool> lookUpDomainInDNS(std::string_view domain);
-// The same, but false when DNS could not be asked.
+// Like `lookUpDomainInDNS`, but false when DNS can't be asked.
 bool isDNSKnownDomain(std::string_view domain);
 
 // Whether the domain is a trusted Kerberos realm without a directory. False until the agent has

@@ -36,17 +36,18 @@ struct JoinedDomain {
 };
 using JoinedDomainPtr = std::shared_ptr<const JoinedDomain>;
 
-// The facts as they are now; an operation takes them once. Null when this process has no agent.
+// Returns a snapshot of the current facts, or null when this process has no agent. An operation
+// should take one snapshot and keep it.
 JoinedDomainPtr joinedDomain();
-// The same, but throws BaseException NOT_JOINED when this process has no agent.
+// Like `joinedDomain`, but throws BaseException NOT_JOINED when this process has no agent.
 JoinedDomainPtr requireJoinedDomain();
 // `joinedDomain()->domain`, or empty when this process has no agent.
 std::string joinedDomainName();
 
-// Publishes the facts of a new agent. Without a value the process has no agent any more.
+// Publishes the facts of a new agent. `std::nullopt` means that the process no longer has an agent.
 void setJoinedDomain(std::optional<JoinedDomain> facts);
-// Changes some of the facts; does nothing without an agent. `change` runs under a lock, so it only
-// assigns.
+// Changes some of the facts; does nothing when there is no agent. `change` runs under a lock, so it
+// must only assign values.
 void updateJoinedDomain(const std::function<void(JoinedDomain&)>& change);
 
 // Whether the agent's second start-up stage has reached a controller and found the forest.

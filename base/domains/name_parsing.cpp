@@ -37,8 +37,8 @@ bool isJoinedNtlmName(std::string_view name) {
     return equalNoCase(name, ntlmDomainMap().getNtlmDomain(joinedDomainName()));
 }
 
-// Each list knows the joined domain under one of its two names only, so a list of included names
-// would refuse the other.
+// Whether the prefix of "DOMAIN\account" is blocked. The joined domain never is: each list of
+// included names has only one of its two names, and would refuse the other.
 bool isPrefixBlocked(std::string_view domain) {
     if (isJoinedNtlmName(domain) || equalNoCase(domain, joinedDomainName())) return false;
     return isNtlmBlocked(domain) || isDomainBlocked(domain);

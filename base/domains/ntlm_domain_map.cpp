@@ -11,7 +11,7 @@ namespace zorv {
 
 static LogCategory logger("base.adagent");
 
-// False when a more trusted source has given the key another name.
+// Maps `key` to `target`. Returns false when a more trusted source has mapped it to another name.
 bool NtlmDomainMap::put(Names& names, const std::string& key, Target target) {
     Target& present = names.try_emplace(key, target).first->second;
     if (present.source > target.source) return present.name == target.name;

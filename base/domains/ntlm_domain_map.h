@@ -9,20 +9,22 @@
 
 namespace zorv {
 
-// Who says that two names belong together, from the least to the most trusted.
+// The source of a pair of names, from the least to the most trusted.
 enum class NtlmNameSource { trustedForest, ownForest, configuration };
 
-// All threads may use a map at once.
+// The class is thread-safe.
 class NtlmDomainMap final {
 public:
-    // Adds the pair unless a name is empty. A pair replaces those of the same or of a less trusted
-    // source only, so that no other forest can claim the NetBIOS name of one of our domains.
+    // Adds the pair unless a name is empty. It replaces an existing pair only if that came from the
+    // same or a less trusted source, so that another forest can't claim the NetBIOS name of one of
+    // our domains.
     void addMap(std::string_view adName, std::string_view ntlmName, NtlmNameSource source);
     // Adds the pairs "DNS name:NetBIOS name" of `quorad.ntlm.domains`.
     void loadDomainsFile();
     void clear();
 
-    // Both take a name in any case and answer in upper case; empty when the name is not known.
+    // Translate a name, given in any case, and return the other name in upper case; empty when the
+    // name is not known.
     std::string getNtlmDomain(std::string_view adDomain) const;
     std::string getADDomain(std::string_view ntlmDomain) const;
 

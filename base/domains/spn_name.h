@@ -20,7 +20,8 @@ struct SpnName {
     std::string withoutRealm{};
 };
 
-// Nothing when the name doesn't begin with a service and a "/".
+// Splits an SPN into its parts. Returns nothing when the name doesn't begin with a service and a
+// "/".
 std::optional<SpnName> parseSpn(std::string_view name);
 
 }  // namespace zorv

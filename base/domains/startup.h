@@ -1,10 +1,10 @@
-// To be called once, when an agent is created.
+// The start-up of this folder, which the agent's constructor calls.
 #pragma once
 
 namespace zorv {
 
-// From then on the lower layers learn from here whether there is an agent, what kind of trust leads
-// to a domain, and how a user's name is split.
+// Fills the slots through which lower layers ask whether there is an agent, what kind of trust
+// leads to a domain, and how a user's name is split.
 void startDomains();
 
 }  // namespace zorv

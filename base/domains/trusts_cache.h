@@ -1,4 +1,5 @@
-// The setting "trusts", from which an agent takes its domain list before it reaches a controller.
+// The trusts cache: the setting "trusts", from which an agent takes its domain list before it has
+// reached a controller.
 #pragma once
 
 #include <string>
@@ -11,19 +12,20 @@ namespace zorv {
 
 struct CachedTrusts {
     std::vector<DomainInfo> entries{};
-    // Whether there is an entry, and no line had to be skipped.
+    // True when there is at least one entry and no line was skipped as malformed.
     bool complete = false;
 };
 
-// One line an entry. An entry whose DN or name has a separator in it is left out, and so is such a
-// NetBIOS name or site, since these come from other forests.
+// Returns the text of the trusts cache, with one line for each entry. Other forests choose these
+// names, so an entry whose DN or name contains a separator is left out, and a NetBIOS name or site
+// that contains one is written empty.
 std::string formatTrustsCache(const std::vector<DomainInfo>& entries);
-// Malformed lines are logged and skipped.
+// Parses the text of the trusts cache. Malformed lines are logged and skipped.
 CachedTrusts parseTrustsCache(std::string_view text);
 
-// A file that can't be written now is written later.
+// Saves the entries as the trusts cache. If the file can't be written now, it is written later.
 void WriteTrustsCache(const std::vector<DomainInfo>& entries);
-// A setting that is missing or unreadable counts as empty.
+// Loads the trusts cache. A missing or unreadable setting counts as empty.
 CachedTrusts ReadTrustsCache();
 
 }  // namespace zorv

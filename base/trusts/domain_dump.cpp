@@ -14,7 +14,7 @@ namespace {
 
 LogCategory logger("base.adagent.domaininfo");
 
-// Empty when the zones give the domain none.
+// Returns the prefix that the zones give the Unix ids of the domain; empty when there is none.
 std::string prefixIdOf(const DomainInfo& entry) {
     try {
         const ZoneHierarchyPtr zones = getZoneHierarchy();
@@ -41,7 +41,8 @@ std::vector<std::pair<const char*, std::string>> factsOf(const DomainInfo& entry
     return facts;
 }
 
-// Empty when the entry has no forest trust information that can be read.
+// Returns a dump of the forest's UPN suffixes; empty when the entry has no readable forest trust
+// information.
 std::string suffixesOf(const DomainInfo& entry) {
     if (entry.forestTrustInfo.empty()) return {};
     try {

@@ -1,4 +1,4 @@
-// The domain list for people to read.
+// Diagnostic dumps of the domain list.
 #pragma once
 
 #include <string>
@@ -11,10 +11,11 @@ namespace zorv {
 // Writes the list to the log, at DEBUG.
 void DumpDomainList(const char* message, const std::string& name, const DomainList& list);
 
-// The header, and then some lines for each entry, each with a line feed in front.
+// Returns `header` followed by several lines for each entry. Each of these lines begins with a line
+// feed.
 std::string DumpDomainListToString(std::string_view header, const DomainList& list);
 
-// The same for the agent's list, with a line feed at the end.
+// Returns the same dump for the agent's current list, with a line feed at the end.
 std::string getDomainListText(std::string_view prefix);
 
 }  // namespace zorv

@@ -9,13 +9,13 @@ namespace zorv {
 
 class TrustForestTrustInfo final {
 public:
-    // Throws BadDataException when the bytes are too few for the header. With a malformed record
-    // there are no suffixes at all.
+    // Parses the attribute's value. Throws BadDataException when `blob` is shorter than the header.
+    // If any record is malformed, the list of suffixes is empty.
     explicit TrustForestTrustInfo(std::string_view blob);
 
     // The top-level names of the trusted forest, in the order of their records.
     const std::vector<std::string>& suffixes() const { return m_suffixes; }
-    // For people to read; begins and ends with a line feed.
+    // Returns a diagnostic text that begins and ends with a line feed.
     std::string dump() const;
 
 private:

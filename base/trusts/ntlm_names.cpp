@@ -17,7 +17,8 @@ namespace {
 
 LogCategory logger("base.adagent.domaininfo");
 
-// What a TDO of our own forest says about a trusted domain is our own administrators' word.
+// Ranks an entry's NetBIOS name by the forest that holds its object. A TDO in our own forest was
+// written by our own administrators.
 NtlmNameSource sourceOf(const DomainInfo& entry, const std::vector<DomainInfo>& entries) {
     const std::string holder = holdingDomain(entry);
     const bool isOwn = std::ranges::any_of(

@@ -1,4 +1,4 @@
-// Learning the NetBIOS names of domains, for the NTLM domain map.
+// Discovers the NetBIOS names of domains and adds them to `ntlmDomainMap`.
 #pragma once
 
 #include <string>
@@ -9,15 +9,16 @@
 
 namespace zorv {
 
-// Adds the names of all domains of a forest, as its partitions container lists them. A trusted
-// forest is read through `trustedForest`, the agent's own through its own binding when that is
-// null. Throws what the search throws.
+// Adds the names of all domains of `forest`, as its partitions container lists them. For a trusted
+// forest, `trustedForest` is a binding to it; for the agent's own forest it is null. Passes on the
+// exceptions of the search.
 void addDomainListToForestNTLMMap(const std::string& forest, Binding* trustedForest);
 
 // Adds the names that the entries of a domain list have.
 void addForestDomains(const std::vector<DomainInfo>& entries);
 
-// The same, and gives each entry that has no name the one from the map or from its TDO.
+// Like `addForestDomains`, and also fills in each entry's missing NetBIOS name, from the map or
+// else from the entry's trusted-domain object.
 void chkNtlmDomainNames(std::vector<DomainInfo>& entries);
 
 }  // namespace zorv

@@ -51,7 +51,7 @@ bool trustLocalDomainOnly() {
     return true;
 }
 
-// Returns whether the cache was whole. What could be read of it is installed in any case.
+// Installs the readable entries of the trusts cache. Returns whether the cache was complete.
 bool useTrustsCache() {
     const CachedTrusts cached = ReadTrustsCache();
     if (cached.entries.empty()) return false;

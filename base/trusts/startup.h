@@ -1,9 +1,9 @@
-// To be called once, when an agent is created.
+// The start-up of this folder, which the agent's constructor calls.
 #pragma once
 
 namespace zorv {
 
-// From then on the search for controllers can ask domains for their trusts.
+// Fills the slot through which the locator asks a domain for its trusts.
 void startTrusts();
 
 }  // namespace zorv

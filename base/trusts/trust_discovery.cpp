@@ -97,15 +97,15 @@ private:
     DiscoveredDomains m_result;
     TrustObjects m_ownForest;
     std::deque<TrustObject> m_toVisit;
-    // The names that have been queued. What a forest says later about one of them is not heard.
+    // The names that have been queued. Later objects with one of these names are ignored.
     std::set<std::string> m_queued;
     std::set<std::string> m_followed;
     // Outbound trusts that count only when a zone has users of their domain.
     std::map<std::string, DomainInfo> m_setAside;
     bool m_hasForeignOutbound = false;
 
-    // The domains whose objects a search has shown, and the names about which nobody could be
-    // asked.
+    // The domains whose objects a search has returned, and the names for which a search or DNS
+    // look-up has failed.
     std::set<std::string> m_answered;
     std::set<std::string> m_failed;
     bool m_isComplete = true;
@@ -301,8 +301,8 @@ void TrustDiscovery::readNtlmNames(const DomainInfo& forest) {
     }
 }
 
-// A forest that doesn't trust ours can't be asked for its domains, so the zones' users tell of
-// them.
+// Adds the domains that the zones' foreign users come from. A forest that doesn't trust ours can't
+// be asked for its domains.
 void TrustDiscovery::addDomainsOfZonedUsers() {
     std::set<std::string> domains;
     try {
@@ -349,7 +349,8 @@ bool TrustDiscovery::isUnconfirmed(const DomainInfo& entry) const {
            (!m_queued.contains(entry.name) && !m_answered.contains(holdingDomain(entry)));
 }
 
-// An entry leaves the list only when the directory that held its object has answered without it.
+// Keeps the entries of the current list that could not be checked. An entry is dropped only when
+// the directory that held its object has answered without it.
 void TrustDiscovery::carryOver() {
     for (const DomainInfo& entry : m_current) {
         if (!isUnconfirmed(entry) || isListed(entry.name) || isDomainBlocked(entry.name)) continue;

@@ -14,9 +14,10 @@ struct DiscoveredDomains {
     int failures = 0;
 };
 
-// Each domain and forest is asked once. Entries of `current` about which nobody could be asked are
-// part of the result. Throws TryAgainException when the agent loses its own domain or shuts down,
-// and what the search of its own forest throws.
+// Discovers the domains, asking each domain and forest once. An entry of `current` is kept when a
+// failure made it impossible to check. Throws TryAgainException when the joined domain's binding
+// goes into disconnected mode or the agent shuts down, and passes on a failure of the search in the
+// agent's own forest.
 DiscoveredDomains discoverDomains(const DomainList& current);
 
 }  // namespace zorv

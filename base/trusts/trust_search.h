@@ -1,4 +1,4 @@
-// Asking other domains and forests about their domains and trusts.
+// Searches other domains and forests for their domains and trusts.
 #pragma once
 
 #include <memory>
@@ -9,23 +9,24 @@
 
 namespace zorv {
 
-// Finds domain objects and trusted-domain objects (TDOs).
+// The filter for domain objects and trusted-domain objects (TDOs).
 inline constexpr char TRUST_SEARCH_FILTER[] =
     "(|(objectCategory=trustedDomain)(objectCategory=DomainDNS))";
-// What is read of them.
+// The attributes that are read of these objects.
 const AttributeList& trustAttrList();
 
-// A binding of its own with the agent's tickets, whose searches end after
-// `quorad.ldap.trust.timeout`. It is not connected yet.
+// Returns a new, unconnected binding that uses the agent's tickets. Its searches time out after
+// `quorad.ldap.trust.timeout`.
 std::shared_ptr<ADBinding> bindForTrustSearch(const ADTarget& target);
 
 struct FoundTrusts {
     ADObjectList objects;
-    // False when no global catalog could be reached, so that the objects of one domain are all.
+    // False when no global catalog could be reached, so that `objects` come from one domain only.
     bool isWholeForest;
 };
 
-// Searches the forest of `domain`. Nothing when the search failed; the log says why.
+// Searches the forest of `domain` through a global catalog, or only `domain` when none can be
+// reached. Logs the reason and returns nothing when the search fails.
 std::optional<FoundTrusts> getDomainTrusts(const std::string& domain, const std::string& site,
                                            const std::string& filter,
                                            const AttributeList& attributes);
