@@ -249,7 +249,11 @@ time_t ADObject::getTime(std::string_view name, time_t otherwise) const {
     }
 }
 
-std::string ADObject::dn() const { return (*this)["_dn"]; }
+std::string ADObject::dn() const {
+    // `operator[]` would leave an empty attribute behind, and a null object would not be null.
+    if (const ADAttribute* found = findValue("_dn")) return *found;
+    throw SystemException("ADAttribute '_dn' is empty", 1);
+}
 
 std::string ADObject::category() const {
     if (const ADAttribute* known = findValue("_objectCategory")) return *known;

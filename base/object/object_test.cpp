@@ -57,6 +57,12 @@ TEST(Object, NoObject) {
     EXPECT_THROW(none.adUsnChanged(ADObject()), SystemException);
 }
 
+TEST(Object, AskingForAMissingDNLeavesItNull) {
+    const ADObject nothing;
+    EXPECT_THROW(nothing.dn(), SystemException);
+    EXPECT_FALSE(isUsable(nothing));
+}
+
 TEST(Object, FindsAttributesInAnyCase) {
     const ADObject object = makeObject({{"OBJECTCLASS", "user"}, {"myAttribute", "1"}});
     EXPECT_EQ(object["objectclass"].name(), "objectClass");
