@@ -75,6 +75,8 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
                 querySrvRecords(name, Deadline::never(), CacheUse::bypass);
                 break;
         }
+        // With `dns.cache.negative` off, "no such name" has not replaced the expired record.
+        if (!dnsCache().isFresh(kind, name)) dnsCache().erase(kind, name);
     } catch (const TryAgainException&) {
         // Many servers never tell about a short name, whose record came from a search domain. The
         // next look-up goes that way again.

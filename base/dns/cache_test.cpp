@@ -115,6 +115,18 @@ TEST_F(Cache, GivesOldAnswersWhileTheBackgroundQueueRenewsThem) {
     delRunQueue("bg-MAIN", nobody);
 }
 
+TEST_F(Cache, DropsARemovedNameThoughNegativeAnswersAreNotKept) {
+    Props().loadText("dns.cache.negative: no\n");
+    const std::shared_ptr<TimeQueue> queue = getTimeQueue("bg-MAIN", true);
+    dnsCache().write(DnsCache::Kind::host, "removed.test", {queryHost("a.test", ANY)});
+    clock.advance(400s);
+    EXPECT_TRUE(queryHost("removed.test", ANY));
+    queue->runQueue(Deadline::after(0s));
+    EXPECT_FALSE(queryHost("removed.test", ANY));
+    Thread nobody;
+    delRunQueue("bg-MAIN", nobody);
+}
+
 TEST_F(Cache, PrefersAddressesThatAcceptConnections) {
     TestPeer peer(SOCK_STREAM);
     Props().loadText(VS("dns.route.check.port: 1 %d\ndns.route.check.port.max: 1\n", peer.port()));

@@ -108,7 +108,7 @@ TEST(ResolvConf, GivesServersAndDomains) {
     write(
         "/etc/resolv.conf",
         "nameserver 10.0.0.1 # primary\n NameServer\t10.0.0.2\r\nnameserver\n;nameserver 10.0.0.3\n"
-        "domain one\nsearch a b\nDomain two\noptions ndots:1");
+        "domain one\nsearch a b ; c\nDomain two # ours\noptions ndots:1");
     EXPECT_THAT(GenericDNSConfig::readConfig(), ElementsAre("10.0.0.1", "10.0.0.2"));
     EXPECT_EQ(readResolvDomainSearch().domain, "two");
     EXPECT_EQ(readResolvDomainSearch().search, "a b");

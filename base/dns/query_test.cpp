@@ -180,6 +180,22 @@ TEST_F(Query, FailsWhenNobodyAnswersAndRecovers) {
     EXPECT_TRUE(isDnsAlive());
 }
 
+TEST_F(Query, SweepsOnATimerOnlyWhenDue) {
+    const auto sweeps = [] {
+        const std::string text = dnsServersStateText();
+        return std::stoi(text.substr(text.find("Total Sweeps:") + strlen("Total Sweeps:")));
+    };
+    ShiftedClock clock;
+    rebuildServerList();
+    const int before = sweeps();
+    EXPECT_EQ(periodicDnsResweep(), 60);
+    EXPECT_EQ(sweeps(), before);
+    clock.advance(3601s);
+    periodicDnsResweep();
+    EXPECT_GT(sweeps(), before);
+    EXPECT_EQ(favoriteServerLooker(DnsTransport::udp, false)->server(), FindGoodDnsServer(false));
+}
+
 TEST_F(Query, FollowsTheConfiguredServers) {
     ASSERT_TRUE(queryHost("one.example.test", RouteCheck::no));
     EXPECT_EQ(FindGoodDnsServer(false), FIRST);

@@ -14,7 +14,7 @@ template <class Use>
 void forEachValue(std::string_view keyword, Use use) {
     std::ifstream file("/etc/resolv.conf");
     for (std::string line; std::getline(file, line);) {
-        const std::string text = trim(line);
+        const std::string text = trim(line.substr(0, line.find_first_of("#;")));
         if (startsWith(text, keyword, Case::ignored)) use(trim(text.substr(keyword.size())));
     }
 }
@@ -24,7 +24,6 @@ void forEachValue(std::string_view keyword, Use use) {
 std::vector<std::string> GenericDNSConfig::readConfig() {
     std::vector<std::string> servers;
     forEachValue("nameserver", [&](const std::string& value) {
-        // A comment may follow.
         const std::vector<std::string> words = tokenize(value, " \t");
         if (!words.empty()) servers.push_back(words.front());
     });
