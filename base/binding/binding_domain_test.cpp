@@ -300,6 +300,12 @@ TEST_F(BindingInDomain, LogsOnAsTheComputer) {
     binding.setGicCallback(gic_with_keytab_callback);
     EXPECT_EQ(binding.search({.filter = "(sAMAccountName=host1$)"}).size(), 1u);
 
+    // A replication conflict has renamed a second catalog's server entry, which bindings hide.
+    inDirectory(R"END(
+import ldb
+server = "CN=DC7\\0ACNF:1," + str(ldb.Dn(sam, sam.get_serverName()).parent())
+sam.add({"dn": server, "objectClass": "server", "dNSHostName": "dc7.corp.test"}, ["relax:0"])
+sam.add({"dn": "CN=NTDS Settings," + server, "objectClass": "nTDSDSA", "options": "1"}, ["relax:0"]))END");
     startBinding();
     EXPECT_THAT(catalogsFromConfigurationSlot()("corp.test", ""), ElementsAre(DC1));
     EXPECT_THROW(catalogsFromConfigurationSlot()("none.test", ""), ZORVException);
@@ -390,6 +396,9 @@ TEST_F(BindingInDomain, KnowsTheServersOfAUrl) {
         {"ldap://Corp.Test", "ldap://dc1.corp.test:389"},
         {"gc://", "gc://dc9.corp.test"},
         {"gc://corp.test", "gc://dc9.corp.test"},
+        {"gc://corp.test:3268/", "gc://dc9.corp.test"},
+        {"ldap://corp.test/DC=corp,DC=test", "ldap://dc1.corp.test:389"},
+        {"ldap:///DC=corp,DC=test", "ldap:///DC=corp,DC=test"},
         {"ldap://dc1.corp.test", "ldap://dc1.corp.test"},
         {"dc1.corp.test", "dc1.corp.test"},
     };

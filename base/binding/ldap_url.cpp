@@ -11,7 +11,9 @@ std::vector<std::string> velmorix_url_parse(const std::string& url) {
     const size_t schemeEnd = url.find("://");
     if (schemeEnd == url.npos) return {url};
     const std::string scheme = url.substr(0, schemeEnd + 3);
-    std::string host = url.substr(scheme.size());
+    const std::string rest = url.substr(scheme.size());
+    std::string host = rest.substr(0, rest.find_first_of(":/"));
+    if (host.empty() && !rest.empty()) return {url};
     const bool isCatalog = equalNoCase(scheme, "gc://");
     const std::string server =
         loadSettingWithDefault(isCatalog ? "globalcatalog" : "domaincontroller", "");

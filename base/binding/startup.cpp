@@ -26,6 +26,8 @@ static std::vector<std::string> readCatalogs(const std::string& domain, const st
          .paged = true})) {
         const ADObject server =
             binding.fetch({.dn = parentDN(settings.dn()), .attributes = {"dNSHostName"}});
+        // The binding hides a server entry that a replication conflict has renamed.
+        if (server.isNull()) continue;
         if (const std::string name = server.getString("dNSHostName"); !name.empty())
             names.push_back(lower(name));
     }
