@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "base/audit/audit_trail.h"
+#include "base/audit/trusted_path.h"
 #include "base/binding/ad_binding.h"
 #include "base/binding/controller_walk.h"
 #include "base/binding/gssapi_logon.h"
@@ -26,11 +26,6 @@ namespace zorv {
 namespace {
 
 LogCategory logger("base.bind.ad");
-
-void record(uint32_t event, const std::string& user, std::vector<AuditTrailParam> details) {
-    SetAuditTrailEvent(
-        {.category = "Trusted Path", .id = event, .user = user, .parameters = std::move(details)});
-}
 
 // Tells a controller that was busy with one search from one that is gone, sooner than a connection
 // would. One that is silent counts as dead until a search for controllers hears from it.
@@ -209,7 +204,7 @@ void ADBinding::kerbAuthenticate(const std::string& realm) {
     const std::string service = "ldap/" + getServer() + "@" + realm;
     std::string user = GetUPN(context, getCCacheName());
     const auto refuse = [&](const char* kind, const ZORVException& e) {
-        record(2701, user, {service, e.what()});
+        auditTrustedPathDenied(user, service, e.what());
         return VS("SASL bind to %s - GSSAPI Mechanism with %s error \"%s\"", service.c_str(), kind,
                   e.what());
     };
@@ -232,7 +227,7 @@ void ADBinding::kerbAuthenticate(const std::string& realm) {
         refuse("other", e);
         throw;
     }
-    record(2700, user, {service});
+    auditTrustedPathGranted(user, service);
 }
 
 }  // namespace zorv

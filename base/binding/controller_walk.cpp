@@ -36,9 +36,7 @@ bool isControllersFault(const ZORVException& e) {
 
 // The Kerberos layer has tried the realm's KDCs itself, and reported those that were silent.
 bool lacksKdc(const ZORVException& e) {
-    if (is<BaseException>(e)) return e.rc() == result::NETWORK_ERROR;
-    return is<KerberosException>(e) &&
-           (e.rc() == KRB5_KDC_UNREACH || e.rc() == KRB5_REALM_CANT_RESOLVE);
+    return (is<BaseException>(e) || is<KerberosException>(e)) && isConnectionFailure(e);
 }
 
 bool mayOthersDoBetter(const ZORVException& e) {

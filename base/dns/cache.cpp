@@ -29,8 +29,7 @@ std::string keyOf(DnsCache::Kind kind, std::string_view name) {
 }
 
 bool isNegative(const DnsCache::Record& record) {
-    return !(record.host && !record.host->addresses.empty()) &&
-           !(record.services && !record.services->empty());
+    return !hasAddresses(record.host) && !(record.services && !record.services->empty());
 }
 
 std::string textOf(const Hostent& host) {

@@ -54,7 +54,7 @@ HostentPtr NSLooker::lookup(std::string_view name, bool recurse, Deadline deadli
     const DnsMessage reply = exchange(name, DnsType::A, recurse, deadline);
     HostentPtr host;
     if (reply.responseCode() == NO_ERROR) host = std::make_shared<const Hostent>(reply.hostent());
-    if (!host || host->addresses.empty())
+    if (!hasAddresses(host))
         LOG(logger, DEBUG, "No answers for DNS query looking up %s. Return Code: %d",
             std::string(name).c_str(), reply.responseCode());
     return host;

@@ -1,7 +1,5 @@
 #include "base/dns/lookup.h"
 
-#include <arpa/inet.h>
-
 #include <exception>
 #include <fstream>
 
@@ -21,8 +19,6 @@ namespace {
 LogCategory logger("dns.resolver");
 
 const char* nameOf(LookupBy by) { return by == LookupBy::address ? "address" : "hostname"; }
-
-bool hasAddresses(const HostentPtr& host) { return host && !host->addresses.empty(); }
 
 bool hasDot(std::string_view name) { return name.find('.') != std::string_view::npos; }
 
@@ -96,8 +92,7 @@ HostentPtr EtcHostsLookup(std::string_view key, LookupBy by) {
     }
     for (std::string line; std::getline(file, line);) {
         const std::vector<std::string> items = tokenize(substringBefore(line, "#"), " \t\r");
-        in_addr address;
-        if (items.size() < 2 || inet_pton(AF_INET, items[0].c_str(), &address) != 1) continue;
+        if (items.size() < 2 || !isIPv4Address(items[0])) continue;
         const std::vector<std::string> names(items.begin() + 1, items.end());
         if (by == LookupBy::address ? items[0] != key : !listContains(names, key, Case::ignored))
             continue;

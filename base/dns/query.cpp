@@ -15,7 +15,7 @@ namespace zorv {
 
 namespace {
 
-bool isFound(const HostentPtr& host) { return host && !host->addresses.empty(); }
+bool isFound(const HostentPtr& host) { return hasAddresses(host); }
 bool isFound(const SrvRecordsPtr& services) { return services && !services->empty(); }
 
 // Asks the current server over UDP, and over TCP when that brought no whole answer. Nothing when
@@ -90,12 +90,12 @@ HostentPtr storeHostRecord(std::string_view name, DnsCache::Record record, Route
     return record.host;
 }
 
+}  // namespace
+
 bool isIPv4Address(std::string_view text) {
     in_addr address;
     return inet_pton(AF_INET, std::string(text).c_str(), &address) == 1;
 }
-
-}  // namespace
 
 HostentPtr queryHost(std::string_view name, RouteCheck routeCheck, Deadline deadline,
                      CacheUse cache) {

@@ -8,6 +8,9 @@
 
 namespace zorv {
 
+// Whether `text` is a dotted IPv4 address with all four numbers.
+bool isIPv4Address(std::string_view text);
+
 enum class CacheUse : bool { bypass, read };
 
 // Of a host with several addresses, `yes` leaves only the first one that accepts connections; when

@@ -24,6 +24,9 @@ struct Hostent {
 };
 using HostentPtr = std::shared_ptr<const Hostent>;
 
+// Whether the look-up found the host and at least one address of it.
+inline bool hasAddresses(const HostentPtr& host) { return host && !host->addresses.empty(); }
+
 struct SrvRecord {
     std::string target;
     uint16_t port = 0;

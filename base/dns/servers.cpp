@@ -426,7 +426,7 @@ std::unique_ptr<NSLooker> favoriteServerLooker(DnsTransport transport, bool forc
                                       transport);
 }
 
-std::string dnsServerInfoText() {
+static std::string dnsServerInfoText() {
     const ServerList& all = list();
     const DnsCache::Counters cache = dnsCache().counters();
     const std::lock_guard hold(list().mutex);

@@ -113,7 +113,7 @@ NetAddr findServer(const std::string& server, Deadline deadline) {
     std::string reason = "Unknown host";
     try {
         const HostentPtr host = IntegratedLookup(server, LookupBy::name, RouteCheck::yes, deadline);
-        if (host && !host->addresses.empty()) {
+        if (hasAddresses(host)) {
             NetAddr address;
             address.init(NetAddr::IPv4, host->addresses.front());
             address.setPort(NTP_PORT);

@@ -37,10 +37,9 @@ Target parseTarget(const std::string& server) {
 }
 
 std::vector<std::string> addressesOf(const std::string& host, Deadline deadline) {
-    in_addr address;
-    if (inet_pton(AF_INET, host.c_str(), &address) == 1) return {host};
+    if (isIPv4Address(host)) return {host};
     const HostentPtr found = IntegratedLookup(host, LookupBy::name, RouteCheck::no, deadline);
-    if (!found || found->addresses.empty())
+    if (!hasAddresses(found))
         throw LDAPException("cannot connect to " + host + ": the host has no address",
                             LDAP_SERVER_DOWN);
     return found->addresses;

@@ -1,7 +1,5 @@
 #include "base/locate/dc_info.h"
 
-#include <arpa/inet.h>
-
 #include "base/dns/lookup.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
@@ -72,7 +70,7 @@ DCInfo pingDC(std::string_view name, std::string_view domain, nanoseconds timeou
     DCInfo dc{.name = lower(name), .pinged = monotonicNow(), .domain = asked};
     // Which of its addresses can be reached is about to turn out.
     const HostentPtr host = IntegratedLookup(dc.name, LookupBy::name, RouteCheck::no, deadline);
-    if (!host || host->addresses.empty()) {
+    if (!hasAddresses(host)) {
         LOG(logger, DEBUG, "DC %s can not be resolved", dc.name.c_str());
         return dc;
     }
@@ -155,8 +153,7 @@ std::string HostPortNamesToIPAddrs(std::string_view names) {
     std::vector<std::string> addresses;
     for (const std::string& item : tokenize(names, " ")) {
         const std::string host = substringBefore(item, ":");
-        in_addr address;
-        if (inet_pton(AF_INET, host.c_str(), &address) == 1) return std::string(names);
+        if (isIPv4Address(host)) return std::string(names);
         const DCInfoPtr dc = internalGetDCInfo(host);
         if (dc && dc->up) addresses.push_back(dc->address + item.substr(host.size()));
     }

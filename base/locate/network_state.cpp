@@ -58,9 +58,8 @@ std::string flagsText(const DCInfo& dc) {
     } FLAGS[] = {{DS_WRITABLE, 'w'}, {DS_CLOSEST, 'c'}, {DS_TIME_SERVER, 't'},
                  {DS_KDC, 'k'},      {DS_LDAP, 'l'},    {DS_GC, 'g'}};
     std::string text;
-    for (const auto& [flag, letter] : FLAGS) text += letter;
-    for (size_t i = 0; i < text.size(); ++i)
-        if (dc.has(FLAGS[i].flag)) text[i] = static_cast<char>(text[i] - 'a' + 'A');
+    for (const auto& [flag, letter] : FLAGS)
+        text += dc.has(flag) ? static_cast<char>(letter - 'a' + 'A') : letter;
     return text;
 }
 

@@ -20,7 +20,7 @@ ServerList resolveConfigured(const ValueList& names, uint16_t port, Deadline dea
     for (const std::string& name : names) {
         try {
             const HostentPtr host = searchDomainLookup(name, false, RouteCheck::no, deadline);
-            if (host && !host->addresses.empty()) servers.push_back({lower(host->name), port});
+            if (hasAddresses(host)) servers.push_back({lower(host->name), port});
         } catch (const ZORVException&) {
             failure = std::current_exception();
         }

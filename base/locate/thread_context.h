@@ -18,7 +18,6 @@ struct NetThreadContext {
 
     // Marks that the directory's code sets and reads.
     bool bulkFillInProgress = false;
-    bool groupFillInProgress = false;
     bool setShellInProgress = false;
     bool backgroundRefresh = false;
     bool isBackgroundThread = false;

@@ -34,7 +34,7 @@ LogCategory logger("dns.addrinfo.cache");
 HostentPtr find(std::string_view key, LookupBy by, RouteCheck routeCheck, int& status) {
     try {
         HostentPtr host = IntegratedLookup(key, by, routeCheck);
-        const bool found = host && !host->addresses.empty();
+        const bool found = hasAddresses(host);
         status = found ? NETDB_SUCCESS : HOST_NOT_FOUND;
         return found ? host : nullptr;
     } catch (const std::exception&) {
