@@ -21,7 +21,7 @@ namespace {
 
 LogCategory logger("base.bind.ad");
 
-// For a user without a realm it is the binding's domain.
+// The principal of `user`. A name without a realm gets the realm of `domain`.
 KerberosPrincipal principalOf(krb5_context context, const std::string& user,
                               const std::string& domain) {
     const size_t at = std::min(user.find('@'), user.size());
@@ -32,7 +32,7 @@ KerberosPrincipal principalOf(krb5_context context, const std::string& user,
 
 }  // namespace
 
-// The global catalog belongs to the forest, whatever the domain.
+// The target for a binding derived from `other`. A global catalog is located by the forest's name.
 ADTarget ADBinding::targetBeside(ADBinding& other, bool globalCatalog) {
     if (!globalCatalog || other.getFlags())
         return {other.getDomain(), globalCatalog, other.getServer(), other.getSite()};

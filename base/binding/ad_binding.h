@@ -1,16 +1,16 @@
-// A binding to a domain of Active Directory. It finds a controller, logs on there with Kerberos and
-// protects what is exchanged.
-//
-// A connection that the controller has closed is replaced, and a read that loses an old connection
-// is repeated once on a new one. A change that was sent, a later page of a search, and whatever ran
-// out of time are never repeated: they throw what `isConnectionFailure` knows, and the next
-// operation connects anew. Only when a new connection fails is the controller reported and another
-// one taken, so callers don't call `reportFailure`.
+// A binding to a domain of Active Directory. It finds a controller, binds there with Kerberos, and
+// signs or seals the traffic.
 //
 //   ADBinding corp({.domain = "corp.example.com"}, getMachineCCacheName());
 //   const ADObject ann = corp.fetch({.dn = "CN=Ann,DC=corp,DC=example,DC=com"});
 //
-// Threads may share it: one at a time has the connection.
+// A connection that the controller has closed is replaced, and a read that loses an old connection
+// is repeated once on a new one. A change that was sent, a later page of a search, and an operation
+// that timed out are never repeated: they throw an exception for which `isConnectionFailure` is
+// true, and the next operation reconnects. When a new connection fails, the binding reports the
+// controller and takes another one, so callers don't call `reportFailure`.
+//
+// Threads may share a binding. Each operation holds the connection until it is done.
 #pragma once
 
 #include <atomic>
@@ -29,21 +29,23 @@ namespace zorv {
 
 using KerberosContextPtr = std::shared_ptr<const KerberosContext>;
 
-// What all bindings to Active Directory can tell.
+// The interface of all bindings to Active Directory.
 class ADBind : public virtual Binding {
 public:
-    // Whether it is one to a global catalog, which has a part of every object in the forest.
+    // Despite its name: whether this is a binding to a global catalog, which has some attributes of
+    // every object in the forest.
     virtual bool getFlags() const = 0;
-    // In upper case.
+    // The DNS name of the domain, in upper case.
     virtual std::string getDomain() const = 0;
     virtual std::string getSite() const = 0;
-    // The cache that the tickets are in.
+    // The name of the credential cache that the binding uses.
     virtual std::string getCCacheName() const = 0;
     virtual KerberosContextPtr getKerberosContext() const = 0;
 };
 
+// What an ADBinding connects to.
 struct ADTarget {
-    // Empty or "$" for the domain of `server`, whichever that is.
+    // The DNS name of the domain. Empty or "$" means whichever domain `server` belongs to.
     std::string domain;
     bool globalCatalog = false;
     // The controller to try first.
@@ -59,33 +61,34 @@ constexpr SDFlags operator|(SDFlags a, SDFlags b) {
 
 class ADBinding : public ADBind, public LDAPBinding {
 public:
-    // None of these connects; the first operation does. They throw KerberosException.
+    // The constructors don't connect; the first operation does. They throw KerberosException.
 
-    // As the owner of a credential cache, the user's own when the name is empty.
+    // Binds with the tickets in a credential cache. An empty name means the user's default cache.
     ADBinding(const ADTarget& target, const std::string& ccacheName,
               KerberosContextPtr context = {});
-    // As a user of the domain, or as "user@other.domain". The tickets are only in memory; the
-    // password is forgotten when they are there.
+    // Binds as `user` of the target's domain, or as "user@other.domain". The tickets are kept in
+    // memory only, and the password is forgotten once they have been obtained.
     ADBinding(const ADTarget& target, const std::string& user, const Shredder& password);
-    // With the tickets of another binding.
+    // Binds to `target` with the tickets of `other`.
     ADBinding(const ADTarget& target, ADBinding& other);
-    // The same, to the same domain or to the global catalog of its forest. If `other` was never
-    // connected, it is asked for the name of that.
+    // Binds with the tickets of `other`, to its domain or to the global catalog of its forest. When
+    // `other` was never connected, it connects to learn the forest's name.
     ADBinding(ADBinding& other, bool globalCatalog);
 
-    // Gets a new ticket-granting ticket when there is none that is valid. Without a callback the
-    // logon then fails.
+    // Sets the callback that gets a new TGT when the cache has no valid one. Without a callback the
+    // bind fails then.
     void setGicCallback(GicCallbackFn callback);
 
-    // In place of the connection before. Empty texts leave the choice as it was. Throws
-    // BaseException INVALID_PASSWORD for a wrong password and INVALID_USER for an unknown user,
-    // KerberosException when the logon failed for another reason, LDAPException when no controller
-    // could be used, and BadDataException when the only one is of another domain.
+    // Connects and binds, replacing any earlier connection. An empty `server` or `site` keeps the
+    // earlier choice. Throws BaseException with INVALID_PASSWORD for a wrong password and
+    // INVALID_USER for an unknown user, KerberosException when the bind failed for another reason,
+    // LDAPException when no controller could be used, and without failover BadDataException when
+    // `server` belongs to another domain.
     virtual void connect(const std::string& server = {}, const std::string& site = {},
                          Failover failover = Failover::yes);
 
-    // Whether an operation that has to connect anew may go to another controller, as it does by
-    // default.
+    // Sets whether an operation that has to reconnect may go to another controller. By default it
+    // may.
     void setReconnectFailover(Failover failover) { m_reconnectFailover = failover; }
 
     bool getFlags() const override { return m_globalCatalog; }
@@ -94,27 +97,28 @@ public:
     std::string getCCacheName() const override { return m_credentials.ccacheName; }
     KerberosContextPtr getKerberosContext() const override { return m_credentials.context; }
 
-    // What the controller said at the last connect; 0 is Windows 2000, -1 that there was none.
+    // The functional levels that the controller named at the last connect. 0 is Windows 2000; -1
+    // means that the binding was never connected.
     int getDCFunctionality() const { return state().dcFunctionality; }
     int getDomainFunctionality() const { return state().domainFunctionality; }
     int getForestFunctionality() const { return state().forestFunctionality; }
     bool isWin2000DomainLevel() const { return state().domainFunctionality == 0; }
-    // Whether controllers of Windows NT may take part.
+    // Whether the domain is in mixed mode, in which it may have Windows NT controllers.
     bool isNTMixedDomain() const { return state().ntMixedDomain; }
     time_t getConnectTime() const { return state().connectTime; }
-    // "10.1.2.3:389"; empty when there is no connection.
+    // The controller's address, such as "10.1.2.3:389"; empty when there is no connection.
     std::string getPeerAddress() const { return state().peerAddress; }
 
-    // For this connection and all that follow.
+    // Chooses the parts of security descriptors to read and write, for this connection and later
+    // ones.
     void makeSDFlagsControl(SDFlags flags);
     SDFlags getSDFlags() const { return m_sdFlags; }
 
-    // False for a controller that takes no changes or doesn't answer. Throws when its name can't be
-    // looked up.
+    // Whether the controller is up and writable. Throws when DNS could not be asked for its name.
     bool isWritable() const;
 
-    // These connect when there is no connection. Those that write throw LDAPException when the
-    // controller takes no changes.
+    // These connect when there is no connection. The writing operations throw LDAPException when
+    // the controller is read-only.
     ADObject fetch(const FetchRequest& request) override;
     ADObjectList search(const SearchRequest& request) override;
     ADObjectList children(const ADObject& parent, const AttributeList& attributes) override;
@@ -129,18 +133,19 @@ public:
 
     void disconnect() override;
 
-    // Makes sure that the connection is one to a controller that takes changes, and that this
-    // thread gets its tickets there too. Throws NotFoundException when there is none, and as
-    // `connect`.
+    // Makes sure that the binding is connected to a writable controller. When it has to choose one,
+    // it also pins this thread's KDC to it. Throws NotFoundException when there is none, and
+    // otherwise as `connect` does.
     void connectToWritable();
 
-    // Removes everything below an object, and then disables its account when told to. What is below
-    // a computer's own entry is removed as that computer, which must be this one.
+    // Removes everything below `top`, and with `disableTop` then disables top's account. When `top`
+    // is a computer, it must be this host: the entries are removed with the machine's credentials.
     void removeSubtree(const ADObject& top, bool disableTop);
+    // Sets the "disabled" bit in the account's userAccountControl, unless it is set already.
     void disableAccount(const ADObject& account);
 
 private:
-    // A cache in memory, gone with the last binding that uses it.
+    // A credential cache in memory, which is destroyed with the last binding that uses it.
     struct OwnCache;
     // Shared by bindings that log on as the same user.
     struct Credentials {
@@ -162,13 +167,13 @@ private:
     // How a binding gets new tickets.
     struct Renewal {
         GicCallbackFn callback{};
-        // The callback holds a password, which is forgotten when the tickets are there.
+        // Whether the callback holds a password, and is therefore dropped once there are tickets.
         bool isForgotten = false;
-        // Whose tickets the cache held last, in case it vanishes.
+        // The principal whose tickets the cache held last, in case the cache vanishes.
         std::string owner{};
     };
     enum class Access { read, nextPage, write };
-    // What is known against the controller that was used last.
+    // How the last operation on the current controller ended.
     enum class Standing { good, timedOut, failed };
 
     static Credentials ownerOf(const std::string& ccacheName, KerberosContextPtr context);
@@ -177,7 +182,7 @@ private:
     ADBinding(const ADTarget& target, Credentials credentials);
 
     State state() const;
-    // For whoever holds the binding's lock.
+    // The caller holds `m_mutex`.
     void setState(State state);
     Renewal renewal() const;
     void setRenewal(Renewal renewal);
@@ -186,21 +191,21 @@ private:
     // The steps of `connect`.
     void connectToDomain(Failover failover);
     void connectAndAuthenticate(const ServerEntry& server);
-    // Returns the domain of the controller.
+    // Opens the connection and reads the root DSE. Returns the controller's domain.
     std::string connectToServer(const ServerEntry& server);
     ADObject fetchRootDse(const std::string& target);
     void kerbAuthenticate(const std::string& realm);
     bool readMixedMode();
     void setControls();
-    // Without attributes, and without the filter that hides what replication conflicts have left.
+    // Lists entries without their attributes. Unlike `search`, it includes replication conflicts.
     ADObjectList listEntries(const std::string& dn, Scope scope);
 
-    // Returns whether the connection is a new one.
+    // Connects unless there is a working connection. Returns whether the connection is new.
     bool ensureConnection();
-    // Gives up the connection after its failure. Returns whether a new one may do better.
+    // Closes the connection after `failure`. Returns whether a new connection may do better.
     bool dropConnection(const LDAPException& failure, bool wasNew);
 
-    // Does something with the directory, connected.
+    // Runs `operation` on a working connection, and repeats a read that lost an old connection.
     template <class Operation>
     auto run(Access access, const Operation& operation);
 
@@ -209,16 +214,17 @@ private:
     std::atomic<SDFlags> m_sdFlags{SD_DACL};
     std::atomic<Failover> m_reconnectFailover{Failover::yes};
 
-    // Belongs to whoever holds the binding's lock.
+    // Guarded by `m_mutex`.
     Standing m_standing = Standing::good;
 
-    // For those who ask while another thread connects.
+    // Guards the two members below, which other threads read while an operation holds `m_mutex`.
     mutable std::mutex m_stateMutex;
     State m_state;
     Renewal m_renewal;
 };
 
-// Whether the server is a controller of the domain.
+// Whether `server` is up and is a controller of `domain`. Throws when DNS could not be asked for
+// its name.
 bool ServerInDomain(const std::string& server, const std::string& domain);
 
 }  // namespace zorv

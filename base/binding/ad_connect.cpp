@@ -1,4 +1,4 @@
-// How ADBinding chooses a controller and logs on there.
+// How ADBinding chooses a controller and binds to it.
 
 #include <ldap.h>
 
@@ -27,8 +27,8 @@ namespace {
 
 LogCategory logger("base.bind.ad");
 
-// Tells a controller that was busy with one search from one that is gone, sooner than a connection
-// would. One that is silent counts as dead until a search for controllers hears from it.
+// Tells a controller that was only busy with one search from one that is gone, faster than a new
+// connection would. A silent controller counts as dead until it is sniffed again.
 bool answersPing(const std::string& server, const std::string& domain) {
     constexpr std::chrono::seconds PATIENCE{2};
     try {
@@ -93,8 +93,8 @@ void ADBinding::connectToDomain(Failover failover) {
         m_standing = Standing::failed;
     if (m_standing != Standing::failed && attemptPreferred()) return;
     if (failover == Failover::no) walk.fail();
-    // A controller that has failed is taken for dead for a while. When there is no other, it is
-    // time to ask whether it is back.
+    // A controller that has failed counts as dead for a while. When there is no other one, the dead
+    // ones are asked again.
     if (walk.attemptLocated(GETDC_FLAGS_NONE) || walk.attemptLocated(GETDC_FLAGS_DONT_READ_CACHE) ||
         walk.attemptOthers() || attemptPreferred())
         return;
@@ -181,7 +181,7 @@ ADObject ADBinding::fetchRootDse(const std::string& target) {
 void ADBinding::setControls() {
     char extendedDNs[] = "1.2.840.113556.1.4.529";
     char descriptors[] = "1.2.840.113556.1.4.801";
-    // A sequence with one number.
+    // The BER encoding of SEQUENCE { INTEGER flags }.
     char flags[] = {0x30, 3, 2, 1, static_cast<char>(getSDFlags())};
     LDAPControl first{extendedDNs, {0, nullptr}, 1};
     LDAPControl second{descriptors, {sizeof flags, flags}, 0};

@@ -1,4 +1,4 @@
-// What ADBinding offers for joining and leaving domains.
+// The operations of ADBinding for joining and leaving domains.
 
 #include <ldap.h>
 
@@ -57,7 +57,7 @@ ADObjectList ADBinding::listEntries(const std::string& dn, Scope scope) {
     const auto end = connection("search").search(
         {.base = dn, .attributes = {"1.1"}, .scope = scope}, getSearchTimeout(), nullptr,
         [&](LdapEntry& entry) { entries.push_back(ADObject(entry.dn())); });
-    // The rest can be listed when these are gone.
+    // After a size limit, the rest can be listed once these entries are removed.
     if (end.code != LDAP_SUCCESS && end.code != LDAP_SIZELIMIT_EXCEEDED) fail(end.step, end.code);
     return entries;
 }
@@ -72,7 +72,7 @@ void ADBinding::removeSubtree(const ADObject& top, bool disableTop) {
     }
     ADBinding& remover = computer ? *computer : *this;
 
-    // Only the GUID tells the top entry for sure: a DN has many spellings.
+    // Identify the top entry by its GUID, since a DN has many spellings.
     const ADObjectList self = listEntries(top.dn(), Scope::base);
     if (self.empty() || self.front().guid().isNull())
         throw LDAPNoSuchObjectException("cannot identify " + top.dn(), LDAP_NO_SUCH_OBJECT);
@@ -81,7 +81,7 @@ void ADBinding::removeSubtree(const ADObject& top, bool disableTop) {
         for (const ADObject& entry : listEntries(top.dn(), Scope::subtree))
             if (entry.guid() != self.front().guid()) dns.push_back(entry.dn());
         if (dns.empty()) break;
-        // Every DN is longer than that of its parent, which has to go later.
+        // Longest first: children must be removed before their parents, whose DNs are shorter.
         std::ranges::sort(dns, std::greater(), &std::string::size);
         size_t removed = 0;
         for (const std::string& dn : dns) {
@@ -89,7 +89,8 @@ void ADBinding::removeSubtree(const ADObject& top, bool disableTop) {
                 remover.remove(ADObject(dn), TreeDelete::no);
                 ++removed;
             } catch (const LDAPException& e) {
-                // Something is below it that wasn't listed: new, or behind a size limit.
+                // The entry has children that weren't listed: new ones, or ones beyond a size
+                // limit.
                 if (e.rc() != LDAP_NOT_ALLOWED_ON_NONLEAF || (dn == dns.back() && !removed)) throw;
             }
         }

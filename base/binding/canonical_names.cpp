@@ -12,7 +12,7 @@ namespace {
 
 LogCategory logger("util.adnames");
 
-// Only whether there is an object matters.
+// Asks for no attributes, since only the DNs matter.
 const AttributeList NO_ATTRIBUTES{"1.1"};
 
 bool isSeparator(std::string_view text, size_t position) {
@@ -36,7 +36,7 @@ bool exists(const std::string& dn, Binding& binding) {
     }
 }
 
-// The object of that name whose canonical name, without escapes, is the wanted one.
+// The DN of the object called `name` whose canonical name, without escapes, is `wanted`.
 std::string findObject(const std::string& name, const std::string& wanted, Binding& binding,
                        const std::string& category) {
     std::string filter = "(name=" + DN::escapeLDAPString(name) + ")";

@@ -1,5 +1,5 @@
-// Objects by their canonical names, as people write them: "example.com/Sales/John". A slash that
-// belongs to a name has a backslash before it.
+// Finds objects by their canonical names, such as "example.com/Sales/John". A slash inside a name
+// is escaped with a backslash.
 #pragma once
 
 #include <string>
@@ -10,21 +10,22 @@
 namespace zorv {
 
 struct CanonicalName {
-    // The last part, with its escapes; empty when the name is that of a domain.
+    // The last component, still escaped; empty when the canonical name is only a domain.
     std::string name;
-    // As a DN.
+    // The DN of the domain.
     std::string domain;
 };
+// Splits a canonical name without asking the directory.
 CanonicalName parseCanonicalName(std::string_view canonical);
 
-// These ask the directory. Their result is empty when there is no such object; they throw what the
-// binding does when no server could be asked.
+// The functions below ask the directory. They return an empty text when there is no such object,
+// and pass on the binding's exception when no server could be asked.
 
-// The object's DN. It must be of the category, when there is one.
+// The DN of the object with this canonical name. A `category` that isn't empty must match too.
 std::string dnFromCanonical(const std::string& canonical, Binding& binding,
                             const std::string& category = {});
-// The same for a name that may also be a DN, in which the domain may be missing. A DN comes back in
-// upper case.
+// Like `dnFromCanonical`, but `name` may also be a DN. A DN is returned in upper case, with
+// `domainDN` appended when it has no "DC=".
 std::string dnFromName(const std::string& name, Binding& binding, const std::string& domainDN);
 
 }  // namespace zorv

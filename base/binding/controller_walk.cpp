@@ -17,10 +17,10 @@ namespace {
 
 LogCategory logger("base.bind.ad");
 
-// The controller has another password than its account: a fault of its own.
+// These errors mean that the controller's key differs from its account's, which is its own fault.
 constexpr krb5_error_code CONTROLLER_FAULTS[] = {KRB5KRB_AP_ERR_MODIFIED, KRB5KRB_AP_ERR_BADKEYVER};
-// There is no ticket for this controller, though it may be healthy. What else Kerberos says is
-// about the user, this host or the KDCs, and so is the same with every controller.
+// These errors mean that there is no ticket for this controller, though it may be healthy. Other
+// Kerberos errors concern the user, this host or the KDCs, and would recur with every controller.
 constexpr krb5_error_code TICKET_ERRORS[] = {KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN, KRB5KRB_ERR_GENERIC,
                                              KRB5KDC_ERR_SVC_UNAVAILABLE};
 
@@ -34,7 +34,8 @@ bool isControllersFault(const ZORVException& e) {
     return is<LDAPException>(e) && isConnectionFailure(e);
 }
 
-// The Kerberos layer has tried the realm's KDCs itself, and reported those that were silent.
+// Whether no KDC could be reached. The Kerberos layer has then already tried the realm's KDCs, and
+// reported the silent ones.
 bool lacksKdc(const ZORVException& e) {
     return (is<BaseException>(e) || is<KerberosException>(e)) && isConnectionFailure(e);
 }
@@ -43,7 +44,7 @@ bool mayOthersDoBetter(const ZORVException& e) {
     if (is<KerberosException>(e))
         return isControllersFault(e) || std::ranges::count(TICKET_ERRORS, e.rc()) > 0;
     if (is<ConfFileException>(e) || is<FipsNonCompliantException>(e)) return agentExistsSlot()();
-    // That is the domain's policy.
+    // Strong authentication is the policy of the whole domain.
     return !(is<LDAPException>(e) && e.rc() == LDAP_STRONG_AUTH_REQUIRED);
 }
 
@@ -95,7 +96,7 @@ bool ControllerWalk::attemptLocated(GetDCFlags flags) {
     try {
         servers = getDCsForDomain(m_domain, m_service.type, flags);
     } catch (const TryAgainException& e) {
-        // DNS works, but not for this domain: that leaves it out of reach.
+        // DNS works, but can't tell about this domain, which is therefore unreachable.
         m_reason = e.what();
     } catch (const std::exception& e) {
         LOG_DIAG(logger, "getDCsForDomain %s failed: %s", m_domain.c_str(), e.what());

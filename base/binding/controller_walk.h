@@ -1,4 +1,4 @@
-// Trying one controller after the other until one will do.
+// Failover: tries one controller after the other until a connection succeeds.
 #pragma once
 
 #include <exception>
@@ -17,24 +17,26 @@ enum class Failover : bool { no, yes };
 
 class ControllerWalk final {
 public:
-    // Connects to a controller and logs on there, or throws.
+    // Connects to a controller and binds there, or throws.
     using Connect = std::function<void(const ServerEntry&)>;
 
     ControllerWalk(std::string domain, const Service& service, Connect connect, Failover failover);
 
-    // True when it worked; false also for one that was tried before. Throws when the others can do
-    // no better, or when there shall be no others: BaseException INVALID_PASSWORD for a wrong
-    // password and INVALID_USER for an unknown user, LDAPException
-    // LDAP_CONNECT_ERROR when there is no KDC, else what `connect` threw. A controller is reported
-    // only when it could not be reached or could not read its own ticket.
+    // Tries `server`, unless it was tried before, and returns whether the connection succeeded. The
+    // server is reported as failed only when it could not be reached or could not decrypt its
+    // ticket.
+    //
+    // Throws when another controller can do no better, or when there is no failover: BaseException
+    // with INVALID_PASSWORD for a wrong password and INVALID_USER for an unknown user,
+    // LDAPException with LDAP_CONNECT_ERROR when no KDC answers, else what `connect` threw.
     bool attempt(const ServerEntry& server);
-    // Tries those that a search for the domain's controllers gives.
+    // Tries the controllers that `getDCsForDomain` returns for `flags`.
     bool attemptLocated(GetDCFlags flags);
-    // Tries all the others if a controller has failed without being reported, since a search would
-    // name that one again.
+    // Tries all controllers of the domain, but only when one has failed without being reported: a
+    // plain search would return that one again.
     bool attemptOthers();
 
-    // After the last one: throws what explains best that none will do.
+    // Throws the exception that best explains why no controller could be used.
     [[noreturn]] void fail() const;
 
 private:
@@ -45,10 +47,10 @@ private:
 
     std::set<std::string> m_tried;
     bool m_hasSparedOne = false;
-    // What Kerberos said, which tells more than a controller that can't be reached.
+    // The last Kerberos error, which tells more than the failure to reach a controller.
     std::exception_ptr m_refusal;
     std::string m_reason;
-    // Why there was nobody to try.
+    // The failure of the search for controllers, if it failed.
     std::exception_ptr m_searchFailure;
 };
 

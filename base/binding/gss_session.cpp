@@ -27,7 +27,8 @@ std::string statusText(OM_uint32 status, int type) {
     return text;
 }
 
-// `minor` is set by the call whose result is `major`.
+// Throws when `major` is an error. `minor` is a reference, because the call that gives `major` sets
+// it.
 void check(OM_uint32 major, const OM_uint32& minor) {
     if (!GSS_ERROR(major)) return;
     throw KerberosException("GSSAPI Error: " + statusText(major, GSS_C_GSS_CODE) + " (" +
@@ -35,7 +36,7 @@ void check(OM_uint32 major, const OM_uint32& minor) {
                             static_cast<int>(minor));
 }
 
-// A message that is repeated or out of its order is no error to GSS-API, which only adds a remark.
+// Also throws for a repeated or reordered message, which GSS-API only notes in its status.
 void checkReceived(OM_uint32 major, const OM_uint32& minor) {
     check(major, minor);
     if (major != GSS_S_COMPLETE)
@@ -70,8 +71,8 @@ GssSession::GssSession(krb5_ccache cache, const std::string& service, Protection
     gss_cred_id_t credential = nullptr;
     check(gss_krb5_import_cred(&minor, cache, nullptr, nullptr, &credential), minor);
     m_credential.reset(credential);
-    // Otherwise the library asks for sealing in any case, and a controller that was told so fails
-    // to sign the responses of DCE/RPC.
+    // Without this option the library always asks for sealing, and the controller then fails to
+    // sign its DCE/RPC responses.
     if (style == GssStyle::dce)
         check(
             gss_set_cred_option(&minor, &credential, GSS_KRB5_CRED_NO_CI_FLAGS_X, GSS_C_NO_BUFFER),
@@ -100,7 +101,7 @@ void GssSession::proceed(std::string_view received, GssBuffer& send) {
         throw KerberosException("GSSAPI Error: The protection that was asked for is not granted",
                                 KRB5KRB_AP_ERR_METHOD);
     m_isEstablished = true;
-    // The session outlives the tickets.
+    // An established session no longer needs the tickets.
     m_credential.reset();
 }
 

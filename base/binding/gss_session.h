@@ -1,5 +1,5 @@
-// A conversation with a Kerberos service over GSS-API: first the tokens by which both sides prove
-// who they are, then messages that nobody else can change or read.
+// A GSS-API security context with a Kerberos service, as its initiator. Both sides first exchange
+// tokens to authenticate each other, and can then sign or seal messages.
 #pragma once
 
 #include <gssapi/gssapi_krb5.h>
@@ -17,7 +17,7 @@ namespace zorv {
 
 enum class Protection { none, sign, seal };
 
-// Memory of the GSS library.
+// Owns a buffer that the GSS library allocates.
 class GssBuffer final {
 public:
     GssBuffer() = default;
@@ -42,15 +42,15 @@ private:
     gss_buffer_desc m_buffer{};
 };
 
-// How tokens are laid out. DCE/RPC has a third token while the context is set up, and keeps a
-// message apart from what protects it.
+// The layout of tokens. The DCE style of RPC has a third token while the context is set up, and
+// keeps a message apart from its security header.
 enum class GssStyle { plain, dce };
 
 // All operations throw KerberosException. A session belongs to one thread at a time.
 class GssSession final {
 public:
-    // Acts as the owner of `cache`, which must hold the ticket for `service`: GSS-API works in
-    // Kerberos contexts of its own, which find no controllers.
+    // Authenticates as the owner of `cache`, which must already hold the ticket for `service`:
+    // GSS-API uses Kerberos contexts of its own, which lack our KDC locator.
     GssSession(krb5_ccache cache, const std::string& service, Protection protection,
                GssStyle style = GssStyle::plain);
 
@@ -58,28 +58,29 @@ public:
     // empty list lifts the restriction.
     void setAllowableEtypes(std::vector<krb5_enctype> enctypes);
 
-    // Takes the service's last token, none at first, and gives the one to send next. That may be
-    // empty at the end. Throws also when the service has not proved who it is, or has not granted
-    // the protection that was asked for.
+    // Takes the service's last token in `received` (empty at first), and puts the next token into
+    // `send`, which may be empty at the end. Also throws when the service has not authenticated
+    // itself, or has not granted the requested protection.
     void proceed(std::string_view received, GssBuffer& send);
     bool isEstablished() const { return m_isEstablished; }
 
-    // The key that both sides have agreed on: the service's subkey if it sent one.
+    // The session key: the service's subkey, if it sent one.
     Shredder getCryptoKey() const;
 
-    // What is received must be the next message of the service: one that is repeated, or follows a
-    // lost one, is refused like one that was changed. With `Protection::seal` it must be sealed.
+    // These protect a message and check a received one. `unwrap` accepts only the service's next
+    // message: it refuses one that was changed, is repeated, or follows a lost one. With
+    // `Protection::seal` it also refuses a message that is only signed.
     void wrap(std::string_view clear, Protection protection, GssBuffer& packet) const;
     void unwrap(std::string_view packet, Protection protection, GssBuffer& clear) const;
-    // How much fits into a packet of that size.
+    // How many bytes of clear text fit into a wrapped packet of `packetSize` bytes.
     size_t capacityOf(size_t packetSize, Protection protection) const;
 
     // Signs a message that travels in the clear, and checks such a signature.
     std::string getMIC(std::string_view message) const;
     void verifyMIC(std::string_view message, std::string_view mic) const;
 
-    // For `GssStyle::dce`: encrypts a message where it stands and returns the header that goes with
-    // it, and the reverse.
+    // For `GssStyle::dce`: `sealInPlace` encrypts `message` in place and returns its security
+    // header; `unsealInPlace` decrypts it with that header.
     std::string sealInPlace(std::span<char> message) const;
     void unsealInPlace(std::span<char> message, std::string header) const;
 

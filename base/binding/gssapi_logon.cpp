@@ -18,15 +18,15 @@ namespace {
 
 LogCategory logger("base.bind.ldap");
 
-// How the mechanism counts the kinds of protection; a sum of them is a choice.
+// The security layers of RFC 4752. The server offers a set of them, and the client chooses one.
 enum LayerBit : uint8_t { LAYER_NONE = 1, LAYER_SIGN = 2, LAYER_SEAL = 4 };
 
 constexpr struct Level {
     SecurityLayer security;
     const char* name;
-    // To be asked of the service.
+    // The protection to request from GSS-API.
     Protection protection;
-    // What is accepted.
+    // The set of layers that are accepted.
     uint8_t layers;
 } LEVELS[] = {
     {SecurityLayer::disabled, "No Security Layer", Protection::none, LAYER_NONE},
@@ -40,7 +40,7 @@ const Level& levelOf(SecurityLayer security) {
     return *std::ranges::find(LEVELS, security, &Level::security);
 }
 
-// Sends one message of the logon. The answer must come with the code `expected`.
+// Sends one bind request and returns the server's token. The result code must be `expected`.
 std::string exchange(LdapConnection& connection, std::string_view token,
                      std::chrono::nanoseconds timeout, int expected) {
     const Deadline deadline = Deadline::after(timeout);
@@ -61,7 +61,7 @@ std::string exchange(LdapConnection& connection, std::string_view token,
         if (parsed != LDAP_SUCCESS) code = parsed;
     }
     if (code != expected) {
-        // To be let in too early is no success either: the server hasn't proved who it is.
+        // Success too early is a failure as well: the server hasn't authenticated itself yet.
         const std::string text = connection.describe("ldap_sasl_bind", code);
         throw LDAPException(text, code == LDAP_SUCCESS ? LDAP_PROTOCOL_ERROR : code);
     }
@@ -89,7 +89,7 @@ void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::s
         answer = exchange(connection, token.view(), timeout, LDAP_SASL_BIND_IN_PROGRESS);
     } while (!session->isEstablished());
 
-    // A byte with the layers that the server offers, three with the largest packet that it takes.
+    // The offer is one byte with the server's layers, and three with the largest packet it takes.
     session->unwrap(answer, Protection::none, token);
     if (token.view().size() != 4)
         throw LDAPException("the server's offer of security layers is malformed",

@@ -1,4 +1,4 @@
-// Logging on to a directory server with the SASL mechanism "GSSAPI" (RFC 4752).
+// Binding to a directory server with the SASL mechanism "GSSAPI" (RFC 4752).
 #pragma once
 
 #include <krb5.h>
@@ -12,14 +12,15 @@
 
 namespace zorv {
 
-// As the owner of `cache`, which must hold the ticket for `service`. From then on all messages of
-// the connection are protected as `security` wants it, or the logon fails. Each answer may take
-// `timeout`. Throws LDAPException with the server's code, and KerberosException.
+// Binds as the owner of `cache`, which must hold the ticket for `service`. From then on the
+// connection is protected as `security` demands; the bind fails when the server can't do that.
+// `timeout` limits the wait for each answer. Throws LDAPException with the server's code, or
+// KerberosException.
 void logonWithGssapi(LdapConnection& connection, krb5_ccache cache, const std::string& service,
                      SecurityLayer security, std::chrono::nanoseconds timeout);
 
-// Which of the offered layers will do, best first; 0 for none. RFC 4752 counts them as 1 (no
-// protection), 2 (signed) and 4 (sealed), and an offer is a sum.
+// The best of the `offered` security layers that `security` accepts; 0 when there is none. The
+// layers are the bits of RFC 4752: 1 (no protection), 2 (signed) and 4 (sealed).
 uint8_t chooseLayer(SecurityLayer security, uint8_t offered);
 
 }  // namespace zorv

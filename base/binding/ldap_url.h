@@ -1,4 +1,4 @@
-// LDAP URLs that name a domain, or nobody at all.
+// Resolves LDAP URLs that name a domain, or no host at all.
 #pragma once
 
 #include <string>
@@ -6,9 +6,10 @@
 
 namespace zorv {
 
-// The URLs of the servers that are meant, best first: of the joined domain for "ldap://" alone, of
-// its forest for "gc://", and of the domain when the URL's host is one. Any other URL stays as it
-// is. Throws BadDataException when the URL names nobody and this host hasn't joined a domain.
+// The URLs of the servers that `url` stands for, best first. "ldap://" alone means the joined
+// domain, "gc://" alone its forest, and a host that is a domain means its controllers; port and
+// path are dropped then. Any other URL is returned unchanged. Throws BadDataException when the URL
+// has no host and this host hasn't joined a domain, and the exception of a failed DNS look-up.
 std::vector<std::string> velmorix_url_parse(const std::string& url);
 
 }  // namespace zorv

@@ -1,13 +1,13 @@
-// Logging on as this computer.
+// Binding with the machine's credentials.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// The cache with a valid ticket of this computer's account. If there was none it is new, and a
-// controller of the joined domain has accepted it. Throws what `ADBinding::connect` and
-// `getMachineCredsToCCache` do.
+// Returns the name of the machine's credential cache, with a valid TGT in it. When the cache had
+// none, a new TGT is obtained from the keytab and tried in a bind to the joined domain. Throws what
+// `ADBinding::connect` and `getMachineCredsToCCache` throw.
 std::string bindWithMachineCredentials();
 
 }  // namespace zorv

@@ -25,7 +25,7 @@ public:
           m_protection(protection),
           m_capacity(capacity) {}
 
-    // What the LDAP library calls.
+    // The callbacks that the LDAP library calls.
     static Sockbuf_IO functions;
 
 private:
@@ -55,7 +55,7 @@ private:
             return stream.transmit(layer, {static_cast<const char*>(from), size});
         });
     }
-    // Nothing may be thrown through the library.
+    // Turns an exception into an I/O error, since nothing may be thrown through the library.
     template <class Transfer>
     ber_slen_t guard(const Transfer& transfer) {
         try {
@@ -81,7 +81,7 @@ private:
         return static_cast<ber_slen_t>(taken);
     }
 
-    // Either its length has come or all of it.
+    // Called when the length of a packet has arrived, and again when all of the packet has.
     void takePacket() {
         if (m_packet.size() == LENGTH_SIZE) {
             const size_t length = readUint32BE(m_packet.data());
@@ -116,7 +116,7 @@ private:
     LdapConnection& m_connection;
     const std::unique_ptr<GssSession> m_session;
     const Protection m_protection;
-    // Of a packet that is sent.
+    // The most bytes of clear text that one outgoing packet can hold.
     const size_t m_capacity;
 
     std::string m_packet = std::string(LENGTH_SIZE, '\0');

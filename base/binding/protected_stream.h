@@ -1,4 +1,4 @@
-// Protects what goes between the LDAP library and a directory server.
+// The SASL security layer, which signs or seals the traffic between the LDAP library and a server.
 #pragma once
 
 #include <ldap.h>
@@ -13,8 +13,9 @@ namespace zorv {
 // No server sends larger packets (RFC 4752).
 inline constexpr size_t LARGEST_PACKET = 0xFFFFFF;
 
-// From now on each side sends packets: four bytes with the length, then what the session makes of
-// the text. `serverPacket` is the largest one that the server takes. Throws KerberosException.
+// Adds the security layer to `connection`. From now on both sides send packets: a length of four
+// bytes, then the data as `session` wraps it. `serverPacket` is the largest packet that the server
+// takes. Throws KerberosException or LDAPException.
 void protectStream(LdapConnection& connection, std::unique_ptr<GssSession> session,
                    Protection protection, size_t serverPacket);
 

@@ -12,13 +12,13 @@ namespace zorv {
 
 static LogCategory logger("network.state");
 
-// Asked as this computer.
+// Reads the host names of the global catalogs, with the machine's credentials.
 static std::vector<std::string> readCatalogs(const std::string& domain, const std::string& site) {
     ADBinding binding({.domain = domain, .site = site}, getMachineCCacheName());
     binding.setGicCallback(gic_with_keytab_callback);
     const ADObject rootDse = binding.fetch({.attributes = {"configurationNamingContext"}});
     std::vector<std::string> names;
-    // What a controller does is written below its own entry.
+    // A controller's settings, which mark it as a catalog, are a child of its server entry.
     for (const ADObject& settings :
          binding.search({.filter = "(&(objectcategory=ntdsdsa)(options=1))",
          .base = rootDse["configurationNamingContext"],

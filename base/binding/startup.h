@@ -1,9 +1,10 @@
-// To be called once, when a program starts.
+// Connects the Active Directory binding to controller location.
 #pragma once
 
 namespace zorv {
 
-// From then on searches for global catalogs also look into the configuration of the forest.
+// Call this once when a program starts. From then on, global catalogs that DNS doesn't list are
+// looked up in the forest's configuration partition.
 void startBinding();
 
 }  // namespace zorv

@@ -10,7 +10,7 @@ namespace zorv {
 
 class LiveController final {
 public:
-    // "DC1"
+    // `name` is the controller's name in the test domain, such as "DC1".
     explicit LiveController(const std::string& name)
         : m_on(getenv(("ON_" + name).c_str()) + std::string(" ")) {}
 
@@ -22,14 +22,14 @@ public:
                  "sh -c 'while pkill -KILL -x \"smbd|winbindd|samba-dcerpcd|rpcd_.*\" 2>/dev/null; "
                  "do sleep 0.02; done; rm -rf /run/samba/ncalrpc /run/samba/samba-dcerpcd.pid'");
     }
-    // Returns when it serves.
+    // Starts the controller, and returns when it serves.
     void start() const {
         outputOf(m_on + "setsid -f samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
         for (const char* port : {"389", "88", "53"})
             outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
                      ") 2>/dev/null; do sleep 0.02; done'");
     }
-    // It accepts connections, and then nothing happens.
+    // Makes the controller accept connections without ever answering.
     void silence() const { outputOf(m_on + "pkill -STOP -f '^samba: task'"); }
     void wake() const { outputOf(m_on + "pkill -CONT -f '^samba: task'"); }
 

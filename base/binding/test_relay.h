@@ -1,4 +1,4 @@
-// For tests: stands on the way from this host to a server and handles its messages badly.
+// For tests: a relay between this host and a server, which can split, cut and rewrite messages.
 #pragma once
 
 #include <arpa/inet.h>
@@ -34,7 +34,7 @@ public:
         if (bind(m_listener, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
             listen(m_listener, 5) != 0)
             throwSystemError("Relay");
-        // All but its own.
+        // Redirect all connections but the relay's own.
         outputOf("nft 'add table " + m_table + "; add chain " + m_table +
                  " out { type nat hook output priority -100; }; add rule " + m_table +
                  " out ip daddr " + server + " tcp dport " + std::to_string(port) +
@@ -51,7 +51,7 @@ public:
 
     // Delivers the server's messages in pieces of that size.
     void split(size_t pieceSize) { m_pieceSize = pieceSize; }
-    // Of what the server sends from now on, only that much gets through.
+    // Lets only `size` more bytes from the server through.
     void cutAfter(size_t size) { m_left = size; }
 
     // For protocols whose messages begin with their length in four bytes, as SMB and protected LDAP
@@ -63,7 +63,7 @@ public:
         m_rewrite = std::move(rewrite);
     }
 
-    // Closes the connections that there are, as a server does with idle ones.
+    // Closes the open connections, as a server does with idle ones.
     void hangUp() {
         const std::lock_guard hold(m_mutex);
         for (const int client : m_clients) shutdown(client, SHUT_RDWR);
@@ -128,7 +128,7 @@ private:
         return due;
     }
 
-    // False when one of them has hung up, or the relay ends.
+    // Returns false when the client or the server has hung up, or the relay is ending.
     bool passOn(int client, int server, std::string& begun) {
         pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}, {m_listener, 0, 0}};
         if (poll(ends, 3, -1) < 0) return true;

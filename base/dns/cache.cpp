@@ -15,7 +15,7 @@ namespace {
 
 LogCategory logger("dns.resolver");
 
-// A host asks for some hundred names; whoever makes it ask for more shall not fill its memory.
+// A host needs some hundred names. The limit keeps a flood of look-ups from filling its memory.
 constexpr size_t MAX_RECORDS = 10000;
 constexpr std::chrono::seconds DOUBTFUL_LIFETIME{5};
 
@@ -56,7 +56,7 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
         LOG(logger, DEBUG, "Skipping Async cache reload because DNS is down");
         return;
     }
-    // It was asked for again while another one renewed it.
+    // The renewal was posted again while an earlier one was running.
     if (dnsCache().isFresh(kind, name)) {
         LOG(logger, DEBUG, "skipping reload - cache already refreshed");
         return;
@@ -77,13 +77,13 @@ void renew(DnsCache::Kind kind, const std::string& name, RouteCheck routeCheck) 
         // With `dns.cache.negative` off, "no such name" has not replaced the expired record.
         if (!dnsCache().isFresh(kind, name)) dnsCache().erase(kind, name);
     } catch (const TryAgainException&) {
-        // Many servers never tell about a short name, whose record came from a search domain. The
-        // next look-up goes that way again.
+        // Many servers fail on a short name, whose record came from a search domain. Without the
+        // record, the next look-up tries the search domains again.
         dnsCache().erase(kind, name);
     }
 }
 
-// False when this program has no background queue.
+// Posts the renewal to the background queue. Returns false when this program has no such queue.
 bool renewLater(DnsCache::Kind kind, std::string_view name, RouteCheck routeCheck) {
     constexpr const char* QUEUE = "bg-MAIN";
     const bool posted = postEvent(

@@ -1,5 +1,5 @@
-// The answers that DNS gave lately, "there is none" included. In memory only; every process has its
-// own.
+// The cache of recent DNS answers, negative ones included. It is kept in memory, by each process
+// for itself.
 #pragma once
 
 #include <map>
@@ -18,15 +18,16 @@ class DnsCache final {
 public:
     enum class Kind : char { host = 'H', address = 'R', service = 'S' };
 
-    // The answer to one question; which pointer counts depends on the kind.
+    // The answer to one question. `services` is used for Kind::service, `host` for the other kinds.
     struct Record {
         HostentPtr host{};
         SrvRecordsPtr services{};
-        // Whether the host's addresses were tried.
+        // Whether the route check was applied to the host's addresses.
         RouteCheck routeCheck = RouteCheck::no;
-        // Set by `write` for an answer that is new.
+        // When the record expires. `write` sets it unless the caller has.
         std::optional<Clock::Monotonic> expires{};
-        // "There is none", while some server could not be asked. That is kept for seconds only.
+        // Marks a negative answer that was given while some server could not be asked. Such an
+        // answer is kept for 5 seconds only.
         bool isDoubtful = false;
     };
 
@@ -35,16 +36,17 @@ public:
         unsigned misses = 0;
     };
 
-    // Nothing when DNS has to be asked. An answer that is too old is given out once more when the
-    // background queue can renew it meanwhile.
+    // The cached answer, or nothing when DNS has to be asked. An expired answer is still returned
+    // when the background queue exists, which is then told to renew it.
     std::optional<Record> read(Kind kind, std::string_view name);
+    // Stores an answer. A negative answer is ignored when `dns.cache.negative` is off.
     void write(Kind kind, std::string_view name, Record record);
-    // Whether there is an answer that hasn't expired.
+    // Whether the cache has an answer that hasn't expired.
     bool isFresh(Kind kind, std::string_view name) const;
 
     void erase(Kind kind, std::string_view name);
     void flush();
-    // Appends the contents as text, for diagnostics.
+    // Appends the cache's contents to `text`, for diagnostics.
     void dumpCache(std::string& text) const;
     Counters counters() const;
 

@@ -18,7 +18,7 @@ LogCategory logger("dns.resolver");
 
 constexpr uint16_t DNS_PORT = 53;
 
-// The names to ask for the servers of a service; none when `name` isn't one of a service.
+// The SRV names to ask for `name`, one for each configured site. Empty when `name` is no SRV name.
 std::vector<std::string> srvNameVariants(const std::string& name) {
     if (containsNoCase(name, "._sites.")) return {name};
     const std::vector<std::string> labels = tokenize(name, ".");
@@ -86,7 +86,7 @@ SrvRecords NSLooker::lookupSrv(std::string_view name, bool recurse, Deadline dea
             VS("Invalid srv record name for dns search:'%s'", std::string(name).c_str()), 0);
     }
     SrvRecords services;
-    // A site that could not be asked may have had servers, whatever the others say.
+    // A server failure for one site outweighs "none" for the others: that site may have servers.
     int status = NO_SUCH_NAME;
     for (const std::string& variant : names) {
         const DnsMessage reply = exchange(variant, DnsType::SRV, recurse, deadline);
@@ -118,7 +118,8 @@ DnsMessage NSLooker::exchange(std::string_view name, DnsType type, bool recurse,
         m_status = FAILED;
         const Deadline endOfTry = deadline.within(timeout);
         m_socket.setDeadline(endOfTry);
-        // Servers close idle connections, and in a broken one no answer can be found.
+        // Each try needs a new connection: servers close idle ones, and a broken one is out of
+        // step.
         if (m_transport == DnsTransport::tcp) m_socket.disconnect();
         try {
             if (m_socket.isClosed()) connect();
@@ -157,7 +158,8 @@ void NSLooker::send(const NetBuf& question) {
     m_socket.send(message);
 }
 
-// Whoever knows our port can send us anything, so what is no answer to the question is passed over.
+// Waits for the answer to `question`. Anybody who knows our port can send to it, so other messages
+// are ignored.
 DnsMessage NSLooker::receiveAnswer(const NetBuf& question, Deadline deadline) {
     do {
         try {

@@ -1,4 +1,4 @@
-// Asks one DNS server.
+// The DNS query engine, which sends questions to one server.
 #pragma once
 
 #include <chrono>
@@ -18,10 +18,10 @@ enum class DnsType : uint16_t;
 
 enum class DnsTransport : uint8_t { udp, tcp };
 
-// Used by one thread at a time.
+// Asks one DNS server over UDP or TCP. One thread at a time may use it.
 class NSLooker final {
 public:
-    // What `status` says beside the response codes of the server.
+    // The values of `status`. Negative values are our own, the others are DNS response codes.
     enum Status : int {
         NOT_ASKED = -1,
         TIMED_OUT = -2,
@@ -34,30 +34,32 @@ public:
         NO_SUCH_NAME = 3,
     };
 
-    // `server` is a dotted IPv4 address. Each time-out is one try.
+    // `server` is a dotted IPv4 address. A question is tried once for each of the `timeouts`.
     NSLooker(std::string server, std::vector<std::chrono::seconds> timeouts,
              DnsTransport transport);
     NSLooker(std::string server, std::chrono::seconds timeout, DnsTransport transport);
 
     const std::string& server() const { return m_server; }
     DnsTransport transport() const { return m_transport; }
-    // The response code of the last answer, or why there was none.
+    // The response code of the last answer, or a negative Status that says why there was no answer.
     int status() const { return m_status; }
 
     // All look-ups throw TimeoutException when the server is silent, TryAgainException when the
-    // answer is too long for UDP, and others of the Base_Exception family when the server can't be
-    // reached. With `recurse` the server may ask others.
+    // answer is too long for UDP, and other exceptions of the Base_Exception family when the server
+    // can't be reached. `recurse` asks the server for recursion.
 
-    // Null unless the answer is free of errors; `status` tells which one it was.
+    // The addresses of the host `name`. Null when the server answers with an error, which `status`
+    // then tells.
     HostentPtr lookup(std::string_view name, bool recurse, Deadline deadline = Deadline::never());
 
     // The name of a dotted IPv4 address; null when it has none. Throws IOException when the server
-    // refuses to tell.
+    // refuses the question.
     HostentPtr lookupPtr(std::string_view address, bool recurse,
                          Deadline deadline = Deadline::never());
 
-    // The servers of "_service._protocol.domain"; for the configured sites when there are some and
-    // the name has none. Throws IOException when the server refuses to tell.
+    // The SRV records of "_service._protocol.domain". When `quorad.lookup.sites` is set and `name`
+    // has no site, the records of those sites are returned. Throws IOException when the server
+    // refuses the question.
     SrvRecords lookupSrv(std::string_view name, bool recurse,
                          Deadline deadline = Deadline::never());
 

@@ -22,7 +22,7 @@ const char* nameOf(LookupBy by) { return by == LookupBy::address ? "address" : "
 
 bool hasDot(std::string_view name) { return name.find('.') != std::string_view::npos; }
 
-// The domains in which names are looked up that have none.
+// The domains that are appended to short names: `dns.search`, else those of /etc/resolv.conf.
 std::vector<std::string> searchDomains() {
     std::vector<std::string> domains = *Props().getValueList("dns.search");
     if (!domains.empty()) return domains;
@@ -32,11 +32,11 @@ std::vector<std::string> searchDomains() {
     return domains;
 }
 
-// Looks a host up in one place after the other. That one of them could not be asked matters only
-// when no other knows the host.
+// Looks a host up in one source after the other. The failure of a source is thrown only when no
+// other source knows the host.
 class Search final {
 public:
-    // Whether the host is found.
+    // Asks one source. Returns whether the host has been found with an address.
     template <class Place>
     bool in(Place lookup) {
         try {
@@ -134,7 +134,7 @@ HostentPtr searchDomainLookup(std::string_view name, bool skipPlain, RouteCheck 
     if (!skipPlain) {
         const bool found =
             search.in([&] { return IntegratedLookup(name, LookupBy::name, routeCheck, deadline); });
-        // A name without a dot has been tried in the domains by now.
+        // IntegratedLookup has already tried a name without a dot in the search domains.
         if (found || !hasDot(name)) return search.result();
     }
     const std::string base = std::string(name) + (name.ends_with('.') ? "" : ".");

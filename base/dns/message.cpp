@@ -20,7 +20,7 @@ constexpr size_t MAX_LABEL = 63;
 // A name has 127 labels at most, and each pointer should bring a new one.
 constexpr int MAX_POINTERS = 127;
 
-// Drawn one by one: a stock of them would be copied into every child of this process.
+// Each id is drawn when it is needed: a stock of ids would be copied into every child process.
 uint16_t randomId() { return readUint16LE(std::string_view(Generate(sizeof(uint16_t))).data()); }
 
 [[noreturn]] void throwWrongLength(const std::string& name) {
@@ -115,7 +115,7 @@ DnsMessage::DnsMessage(NetBuf reply) : m_reply(std::move(reply)) {
 
     for (size_t i = 0; i < questions; ++i) skipQuestion();
     m_questionsEnd = m_reply.cursor();
-    // Records may be cut anywhere then.
+    // The records of a truncated message may be cut anywhere.
     if (isTruncated()) return;
     m_answers = readRecords(answers);
     readRecords(authority);
@@ -170,8 +170,8 @@ std::vector<DnsMessage::Record> DnsMessage::readRecords(size_t count) {
 }
 
 bool DnsMessage::answers(const NetBuf& question) const {
-    // A question has no pointers, so equal ones are equal bytes but for the case of letters; no
-    // length, type or class that is asked for is a letter.
+    // A question has no compression pointers, so its bytes can be compared. Ignoring case is safe:
+    // no label length, type or class that we send is a letter.
     return m_id == question.getUint16At(0) && m_questionsEnd == question.length() &&
            equalNoCase(m_reply.data().substr(HEADER_SIZE, m_questionsEnd - HEADER_SIZE),
                        question.data().substr(HEADER_SIZE));

@@ -13,36 +13,38 @@ namespace zorv {
 
 enum class DnsType : uint16_t { A = 1, CNAME = 5, PTR = 12, SRV = 33 };
 
-// One question of the Internet class, ready to be sent, with an id that can't be guessed. Throws
-// BadDataException when `name` or one of its labels is too long.
+// Encodes a query with one question of the Internet class and a random id. Throws BadDataException
+// when `name` or one of its labels is too long.
 NetBuf encodeDnsQuestion(std::string_view name, DnsType type, bool recurse);
 
-// How the characters of a label come out: as they are, or as `dig` shows them, with a backslash in
-// front of dots and backslashes and "\DDD" for blanks and control characters.
+// How the characters of a label are returned: as they are, or escaped as `dig` shows them, with a
+// backslash before dots and backslashes, and "\DDD" for blanks and control characters.
 enum class LabelText : bool { plain, escaped };
 
-// Reads the name at `offset` of a message, which moves behind it, and follows its pointers. Throws
-// NetBufException when the name runs out of the message, and BadDataException when it is none.
+// Reads the name at `offset` of `message`, following compression pointers, and moves `offset`
+// behind it. Throws NetBufException when the name runs past the end of the message, and
+// BadDataException when it is malformed.
 std::string GetDnsName(std::string_view message, size_t& offset,
                        LabelText form = LabelText::escaped);
 
-// A server's answer.
+// A parsed reply of a DNS server.
 class DnsMessage final {
 public:
-    // Throws NetBufException, BadDataException, or DADirException when it is no reply.
+    // Throws NetBufException or BadDataException when the message is malformed, and DADirException
+    // when it is no reply.
     explicit DnsMessage(NetBuf reply);
 
     uint16_t id() const { return m_id; }
     int responseCode() const { return m_flags & 0xF; }
-    // The records don't fit into a datagram; this message has none.
+    // Whether the answer didn't fit into a datagram. No records are read from such a message.
     bool isTruncated() const { return m_flags & TRUNCATED; }
-    // Whether the id and the question are those of `question`.
+    // Whether this is the reply to `question`: it has the same id and the same question.
     bool answers(const NetBuf& question) const;
 
-    // The name at the end of a chain of aliases, those on the way, and the addresses. For a
-    // question about an address its name.
+    // The host that the answer describes: the name at the end of the CNAME chain, the aliases on
+    // the way, and the addresses. For a PTR question it has only the name.
     Hostent hostent() const;
-    // The service records, with the addresses that came with them.
+    // The SRV records, each with the addresses that the additional section has for its target.
     SrvRecords srvRecords() const;
 
 private:
@@ -51,7 +53,8 @@ private:
     struct Record {
         std::string name;
         DnsType type;
-        // The name or the dotted address that it holds; the other numbers are those of a service.
+        // The name or the dotted address in the record's data. The numbers below are for SRV
+        // records.
         std::string value;
         uint16_t priority = 0;
         uint16_t weight = 0;

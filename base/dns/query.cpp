@@ -18,8 +18,8 @@ namespace {
 bool isFound(const HostentPtr& host) { return hasAddresses(host); }
 bool isFound(const SrvRecordsPtr& services) { return services && !services->empty(); }
 
-// Asks the current server over UDP, and over TCP when that brought no whole answer. Nothing when
-// the server says neither yes nor no by the deadline.
+// Asks the current server over UDP, and over TCP when that brought no complete answer. Returns
+// nothing when neither a positive nor a negative answer came before the deadline.
 template <class Answer, class Ask>
 std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask) {
     for (const DnsTransport transport : {DnsTransport::udp, DnsTransport::tcp}) {
@@ -28,7 +28,7 @@ std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask)
         try {
             answer = ask(looker, deadline);
         } catch (const ZORVException&) {
-            // There is no name that DNS can't carry.
+            // A name that can't be encoded doesn't exist.
             if (looker.status() == NSLooker::UNUSABLE_NAME) {
                 servers.finish();
                 return nullptr;
@@ -45,12 +45,12 @@ std::optional<Answer> askServer(DnsServers& servers, Deadline deadline, Ask ask)
 template <class Answer>
 struct Result {
     Answer answer;
-    // The answer is "there is none", and a server that might know better could not be asked.
+    // The answer is negative, and a server that might know better could not be asked.
     bool isDoubtful = false;
 };
 
-// Asks one server after the other until one has what is wanted. "There is none" is believed of the
-// first one, or only when nobody knows better.
+// Asks one server after the other until one has the records. With `all`, a negative answer stands
+// only when no other server knows better; otherwise the first negative answer stands.
 template <class Answer, class Ask>
 Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, Ask ask) {
     const std::string failure = VS("No DNS server could tell about %s", std::string(name).c_str());
@@ -59,7 +59,7 @@ Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, As
         std::optional<Answer> negative;
         bool anyFailed = false;
         while (!deadline.hasPassed() && servers.next()) {
-            // With an answer in hand, the caller shall keep some of its time.
+            // With a negative answer in hand, one share of the time is left over for the caller.
             const Deadline share = servers.shareOfTime(negative ? 1 : 0);
             const std::optional<Answer> answer = askServer<Answer>(servers, share, ask);
             anyFailed = anyFailed || !answer;
@@ -71,7 +71,7 @@ Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, As
         if (negative) return {*negative, anyFailed || servers.anySkipped() || deadline.hasPassed()};
         if (deadline.hasPassed()) throw TimeoutException("timeout during DNS lookup", 0);
         if (servers.anyAlive()) throw TryAgainException(failure, NSLooker::SERVER_FAILURE);
-        // All that were alive have fallen silent. Another one may answer by now.
+        // All servers that were alive have fallen silent. A sweep may find another one.
         if (!swept) sweep(SweepDepth::deep, deadline);
     }
     throw DNSUnavailableException(failure);
@@ -79,12 +79,12 @@ Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, As
 
 bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
 
-// Keeps the host for the next ones who ask, with the addresses that its caller gets. A record that
-// was known already expires when it would have.
+// Applies the route check, caches the host and returns it. A record that came from the cache keeps
+// its time of expiry.
 HostentPtr storeHostRecord(std::string_view name, DnsCache::Record record, RouteCheck routeCheck,
                            Deadline deadline) {
     if (routeCheck == RouteCheck::yes) record.host = preferReachable(record.host, deadline);
-    // What could not be finished is to be checked again.
+    // A route check that the deadline cut short has to be repeated.
     record.routeCheck = deadline.hasPassed() ? RouteCheck::no : routeCheck;
     dnsCache().write(DnsCache::Kind::host, name, record);
     return record.host;

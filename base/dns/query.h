@@ -1,4 +1,4 @@
-// Questions to DNS: answered from the cache, else by the first server that can.
+// DNS queries. They are answered from the cache, else by the first server that can.
 #pragma once
 
 #include <string_view>
@@ -13,11 +13,12 @@ bool isIPv4Address(std::string_view text);
 
 enum class CacheUse : bool { bypass, read };
 
-// Of a host with several addresses, `yes` leaves only the first one that accepts connections; when
-// none does, all of them stay.
+// Whether a host with several addresses is reduced to the first address that accepts connections.
+// When no address does, all of them stay.
 enum class RouteCheck : bool { no, yes };
 
-// The addresses of a host name.
+// The addresses of the host `name`. records.h describes the results and exceptions of these
+// queries.
 HostentPtr queryHost(std::string_view name, RouteCheck routeCheck,
                      Deadline deadline = Deadline::never(), CacheUse cache = CacheUse::read);
 
@@ -25,7 +26,7 @@ HostentPtr queryHost(std::string_view name, RouteCheck routeCheck,
 HostentPtr queryPtr(std::string_view address, Deadline deadline = Deadline::never(),
                     CacheUse cache = CacheUse::read);
 
-// The servers of a service, "_ldap._tcp.example.com", in the order of the answer.
+// The SRV records of a name such as "_ldap._tcp.example.com", in the order of the answer.
 SrvRecordsPtr querySrvRecords(std::string_view name, Deadline deadline = Deadline::never(),
                               CacheUse cache = CacheUse::read);
 

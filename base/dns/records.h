@@ -1,9 +1,9 @@
-// What DNS says about names.
+// The results of DNS look-ups.
 //
-// Look-ups that return one of the pointers below have three answers and a failure:
+// A look-up that returns one of the pointers below has three answers, or it fails:
 //
 //   null                         there is no such name
-//   no addresses, or no records  the name exists, but has none of these
+//   no addresses, or no records  the name exists, but has no records of that type
 //   anything else                found
 //   an exception                 DNSUnavailableException: no DNS server answers at all
 //                                TryAgainException: servers answer, but can't tell about this name
@@ -32,7 +32,7 @@ struct SrvRecord {
     uint16_t port = 0;
     uint16_t priority = 0;
     uint16_t weight = 0;
-    // Those that the server sent along; often none.
+    // The target's addresses, if the server sent them along. Often it sends none.
     std::vector<std::string> addresses;
 };
 using SrvRecords = std::vector<SrvRecord>;

@@ -9,7 +9,8 @@ namespace zorv {
 
 namespace {
 
-// Calls `use` with the values of the lines that begin with the keyword, in any case.
+// Calls `use` with the value of each line that begins with `keyword`, in any case. A comment behind
+// the value is cut off.
 template <class Use>
 void forEachValue(std::string_view keyword, Use use) {
     std::ifstream file("/etc/resolv.conf");

@@ -1,5 +1,5 @@
-// The resolver configuration of the host, /etc/resolv.conf. Read afresh on every call; a missing
-// file is an empty one.
+// The host's resolver configuration, /etc/resolv.conf. It is read at every call; a missing file
+// counts as empty.
 #pragma once
 
 #include <string>
@@ -16,6 +16,7 @@ struct ResolvDomains {
     std::string domain;
     std::string search;  // separated by blanks
 };
+// The values of the last "domain" line and of the last "search" line.
 ResolvDomains readResolvDomainSearch();
 
 }  // namespace zorv

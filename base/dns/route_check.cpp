@@ -16,7 +16,7 @@ LogCategory logger("dns.resolver");
 
 using Ports = std::vector<int>;
 
-// The ports to try, in the batches that are tried at once.
+// The ports to try, in batches. The ports of one batch are tried at the same time.
 std::vector<Ports> portBatches() {
     const size_t most = std::max(1U, Props().getUInt("dns.route.check.port.max", 10));
     const ValueListPtr texts = Props().getValueList("dns.route.check.port", "88 445 135");
@@ -46,7 +46,7 @@ HostentPtr preferReachable(HostentPtr host, Deadline deadline) {
     if (!host || host->addresses.size() < 2) return host;
     const std::vector<Ports> batches = portBatches();
     if (batches.empty()) return host;
-    // One time-out for all: whoever waits for the name doesn't care how many addresses it has.
+    // All addresses share one time-out, so that the look-up takes no longer for a host with many.
     const std::chrono::milliseconds timeout = Props().getTimeout("quorad.tcp.connect.timeout", 10);
     const auto share = timeout / (host->addresses.size() * batches.size());
     for (const std::string& address : host->addresses) {

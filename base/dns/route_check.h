@@ -1,4 +1,4 @@
-// Which of a host's addresses can be reached.
+// The route check: finds out which of a host's addresses can be reached.
 #pragma once
 
 #include "base/dns/records.h"
@@ -6,8 +6,8 @@
 
 namespace zorv {
 
-// Of several addresses, leaves the first one that accepts connections to one of the configured
-// ports. When none does, the host may offer other services, and all stay.
+// Returns `host` with only its first address that accepts a connection to one of the ports in
+// `dns.route.check.port`. When no address does, all stay, since the host may offer other services.
 HostentPtr preferReachable(HostentPtr host, Deadline deadline);
 
 }  // namespace zorv

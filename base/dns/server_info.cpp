@@ -33,7 +33,7 @@ void DnsSvrInfo::record(DnsTransport transport, int status, std::chrono::duratio
     lastTried = monotonicNow();
     lastQueryTime = wallSeconds();
     lastDnsCode = status;
-    // It follows slowly, so that one late answer doesn't change the order.
+    // The average moves slowly, so that one late answer doesn't change the order of the servers.
     constexpr std::chrono::duration<double> STEP{0.000333};
     if (averageTime.count() == 0)
         averageTime = elapsed;

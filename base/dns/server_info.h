@@ -1,4 +1,4 @@
-// What is known of one DNS server. Guarded by the list that it belongs to.
+// The state and statistics of one DNS server. The mutex of the server list guards them.
 #pragma once
 
 #include <chrono>
@@ -23,7 +23,7 @@ struct DnsSvrInfo {
 
     explicit DnsSvrInfo(std::string address) : ip(std::move(address)) {}
 
-    // Books a question: the engine's status and how long it took.
+    // Counts one question with its NSLooker status and the time that it took.
     void record(DnsTransport transport, int status, std::chrono::duration<double> elapsed);
     std::string toString() const;
 

@@ -40,7 +40,7 @@ struct SweepCounters {
     unsigned flushes = 0;
 };
 
-// Where the list came from; another value means that it has to be read again.
+// Where the server list came from. When this changes, the list has to be read again.
 struct Source {
     std::string setting;
     timespec modified{};  // of /etc/resolv.conf, when the setting is empty
@@ -67,7 +67,7 @@ struct ServerList {
     Clock::Monotonic sourceChecked{};
 };
 
-// Look-ups happen while the program starts and while it ends.
+// The list is never destroyed, since look-ups also happen while the program starts and ends.
 ServerList& list() {
     static ServerList& only = *new ServerList;
     return only;
@@ -91,8 +91,8 @@ void DnsAlive(bool up) {
     dnsCache().flush();
 }
 
-// Makes the server the first to be asked. False when it was, or isn't listed. The caller holds the
-// list.
+// Moves the server `ip` to the front of the list. Returns false when it was the favorite already or
+// isn't listed. The caller holds the list's mutex.
 bool setFavorite(ServerList& all, const std::string& ip) {
     const auto found =
         std::ranges::find(all.servers, ip, [](const ServerPtr& server) { return server->ip; });
@@ -105,7 +105,7 @@ void logFavorite(const std::string& ip) {
     LOG(logger, DEBUG, "Favorite DNS server is %s", ip.c_str());
 }
 
-// The next process starts with the same server.
+// Stores the favorite as a setting, so that the next process starts with the same server.
 void storeFavorite(const std::string& ip) {
     if (geteuid() != 0 || loadSettingWithDefault(FAVORITE_SETTING, "") == ip) return;
     try {
@@ -150,7 +150,7 @@ void checkDnsServersChanged() {
     flushDnsServers();
 }
 
-// What one sweep works on.
+// A copy of the server list, on which one sweep works without the mutex.
 struct SweepList {
     explicit SweepList(const ServerList& all)
         : servers(all.servers), generation(all.generation), sweepsBefore(all.sweeps.total) {}
@@ -160,7 +160,7 @@ struct SweepList {
     unsigned sweepsBefore;
 };
 
-// Reads the servers from the configuration unless that was done.
+// Returns the server list, and reads it from the configuration first when it is empty.
 SweepList fillServerList() {
     ServerList& all = list();
     {
@@ -185,7 +185,8 @@ SweepList fillServerList() {
     return filled;
 }
 
-// Any answer is a sign of life, so a name that is too long for DNS may be cut.
+// Probes a server by asking for this host's name. Any answer counts, so a name that is too long for
+// DNS may be cut.
 bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport transport,
                       Deadline deadline) {
     char name[64] = "";
@@ -208,7 +209,7 @@ bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport t
     return true;
 }
 
-// One for each try.
+// The configured time-outs, one for each try.
 std::vector<seconds> timeoutsOf(DnsTransport transport) {
     const ValueListPtr texts = transport == DnsTransport::tcp
                                    ? Props().getValueList("dns.tcp.timeout", "1")
@@ -238,7 +239,8 @@ std::vector<Pass> sweepPattern() {
     return passes;
 }
 
-// How many servers a pass asks. A daemon that starts on a joined host can be told to be quick.
+// How many servers a pass probes. `dns.startup.server.sweep.count` limits that while the agent
+// starts on a joined host.
 size_t serversPerPass(unsigned sweepsSoFar) {
     const int limit = Props().getInt("dns.startup.server.sweep.count", 0);
     const bool starting = sweepsSoFar <= Props().getUInt("dns.startup.sweep.count", 10);
@@ -247,7 +249,7 @@ size_t serversPerPass(unsigned sweepsSoFar) {
     return limited ? static_cast<size_t>(limit) : SIZE_MAX;
 }
 
-// Asks the servers pass by pass until one answers, and returns it; empty when none does.
+// Probes the servers pass by pass. Returns the chosen server, or an empty text when none answers.
 std::string probeServers(const std::vector<ServerPtr>& servers, SweepDepth depth, size_t perPass,
                          Deadline deadline) {
     std::string chosen;
@@ -291,8 +293,8 @@ void sortBySpeed(std::vector<ServerPtr>& servers) {
     });
 }
 
-// Threads that ask at the same moment share one sweep, and so do those that ask right after it.
-// Returns what it has found, or nothing when the caller is to sweep; `all.sweeping` is set then.
+// Lets the caller share a sweep that is running or has just ended, and returns that sweep's server.
+// Returns nothing when the caller has to sweep itself; `all.sweeping` is set then.
 std::optional<std::string> joinSweep(ServerList& all, Deadline deadline) {
     const seconds pause = timeSetting("dns.resweep.interval", 5);
     const seconds deadPause = deadResweepInterval();
@@ -352,7 +354,7 @@ std::string sweep(SweepDepth depth, Deadline deadline) {
         const SweepList now = fillServerList();
         chosen = probeServers(now.servers, depth, serversPerPass(now.sweepsBefore), deadline);
         const std::lock_guard hold(all.mutex);
-        // The list was replaced meanwhile, and this says nothing about the new one.
+        // The list was replaced meanwhile, so the new one has to be swept.
         if (now.generation != all.generation) continue;
         all.swept = true;
         all.lastSweep = monotonicNow();
@@ -475,7 +477,7 @@ DnsServers::DnsServers(Deadline deadline) : m_deadline(deadline) {
 }
 
 // A server may be silent about one name because it waits for a forwarder. The probe is a question
-// that it answers by itself.
+// that the server can answer by itself.
 bool DnsServers::probe() {
     DnsSvrInfo& server = current();
     const std::vector<seconds> timeouts = timeoutsOf(DnsTransport::udp);
@@ -501,9 +503,9 @@ bool DnsServers::next() {
         DnsSvrInfo& server = *m_servers[m_next++];
         std::unique_lock held(list().mutex);
         const bool isAlive = server.alive;
-        // While DNS is down it takes a sweep to find the first server.
+        // While DNS is down, only a sweep takes a server back in.
         const bool isDue = !isAlive && isDnsUp() && monotonicNow() - server.lastTried >= rest;
-        // One look-up pays for the probe, not all that come while it lasts.
+        // Only this look-up waits for the probe; those that come meanwhile skip the server.
         if (isDue) server.lastTried = monotonicNow();
         held.unlock();
         if (isAlive || (isDue && probe())) {

@@ -1,9 +1,10 @@
-// The DNS servers of this host: which of them are alive, and which one is asked first.
+// The DNS servers of this host: which of them are alive, and which one is asked first (the
+// favorite).
 //
-// They are the setting "dns.servers", else those of /etc/resolv.conf. A sweep asks them for a sign
-// of life; one runs when the list is new and when nobody answered, and threads that need one at the
-// same moment share it. In between, a server that leaves a question unanswered is asked for a sign
-// of life too, and is left out for a while only if it gives none.
+// The servers are those of `dns.servers`, else those of /etc/resolv.conf. A sweep probes them to
+// find the favorite. It runs when the list is new and when no server answered a question; threads
+// that need a sweep at the same moment share it. Between sweeps, a server that leaves a question
+// unanswered is probed, and is left out for a while only when the probe fails too.
 #pragma once
 
 #include <cstdint>
@@ -18,63 +19,65 @@
 
 namespace zorv {
 
-// Whether the last sweep found a server that answers. Before any sweep `isDnsUp` says no, and
-// `isDnsAlive` yes: nothing is known to be wrong.
+// Whether the last sweep found a server that answers. The two differ before the first sweep:
+// `isDnsUp` is false then, and `isDnsAlive` true.
 bool isDnsUp();
 bool isDnsAlive();
 
-// `fast` stops at the first server that answers, `deep` asks all and takes the quickest.
+// A `fast` sweep stops at the first server that answers; a `deep` one probes all servers and takes
+// the quickest.
 enum class SweepDepth : uint8_t { fast, deep };
 
-// Returns the server to ask first. Throws DNSUnavailableException when none answers, or none did a
-// moment ago.
+// Probes the servers and returns the new favorite. Throws DNSUnavailableException when no server
+// answers, or when a sweep has failed within `dns.dead.resweep.interval`.
 std::string sweep(SweepDepth depth, Deadline deadline = Deadline::never());
 
-// Forgets the servers and the cache; the next look-up reads the list and sweeps.
+// Forgets the servers and empties the DNS cache. The next look-up reads the list again and sweeps.
 void flushDnsServers();
-// The same, at once. Throws as `sweep`.
+// Like `flushDnsServers`, but reads the list and sweeps at once. Throws as `sweep` does.
 void rebuildServerList();
 
-// Sweeps when the last time is long ago; always with `force`. Throws as `sweep`.
+// Sweeps when `force` is set or the last sweep is older than `dns.alive.resweep.interval` (while
+// DNS is down: `dns.dead.resweep.interval`). Throws as `sweep` does.
 void resweepIfDue(bool force);
-// For a timer of a long-running program: sweeps when that is due, and returns the seconds until the
-// next call.
+// Calls `resweepIfDue` and returns the seconds until the next call. It is meant for a timer of a
+// long-running program.
 long periodicDnsResweep();
 
-// The server that is asked first, and an engine for it. Both sweep when that wasn't done yet, and
-// throw as `sweep`.
+// The favorite server, and a query engine for it. Both sweep when `forceSweep` is set or there has
+// been no sweep yet, and throw as `sweep` does.
 std::string FindGoodDnsServer(bool forceSweep);
 std::unique_ptr<NSLooker> favoriteServerLooker(DnsTransport transport, bool forceSweep);
 
-// Servers, statistics and cache contents for diagnostics.
+// A text with the servers, their statistics and the cache's contents, for diagnostics.
 std::string dnsServersStateText();
 
-// The servers as one look-up goes through them.
+// One look-up's walk through the server list, beginning with the favorite.
 class DnsServers final {
 public:
-    // Waits for the first sweep over a new list. Throws as `sweep`.
+    // Copies the server list; a new list is swept first. Throws as `sweep` does.
     explicit DnsServers(Deadline deadline);
 
-    // Moves on to the next server that may answer; false at the end. The one before is probed first
-    // if it has said nothing at all.
+    // Moves on to the next server that may answer, and returns false at the end. When the previous
+    // server has sent no reply at all, it is probed first.
     bool next();
-    // The current server's share of the time, which leaves as much for each server behind it and
-    // for `spareShares` more.
+    // The deadline for the current server. The remaining time is divided equally among this server,
+    // the live servers after it, and `spareShares` more shares.
     Deadline shareOfTime(size_t spareShares) const;
-    // An engine for the current server.
+    // A query engine for the current server.
     NSLooker makeLooker(DnsTransport transport);
-    // Books what came of the engine's question.
+    // Counts the result of the looker's last question in the current server's statistics.
     void recordResult(const NSLooker& looker);
-    // There is nothing to ask: `next` returns false, and the current server is not to blame.
+    // Ends the walk without blaming the current server: `next` returns false from now on.
     void finish();
     // Whether any server has answered the question or a probe.
     bool anyAlive() const { return m_anyAlive; }
-    // Whether a server was passed over because it is left out.
+    // Whether a server was skipped because it counts as dead.
     bool anySkipped() const { return m_anySkipped; }
 
 private:
     DnsSvrInfo& current() { return *m_servers[m_next - 1]; }
-    // Asks the current server for a sign of life, and takes it in or leaves it out.
+    // Probes the current server and marks it as alive or dead. Returns whether it answered.
     bool probe();
 
     const Deadline m_deadline;

@@ -1,4 +1,4 @@
-// What this folder asks of higher layers.
+// The upward calls of this folder, which higher layers fill at start-up.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace zorv {
 
-// Sets the clock by a time server of the domain. False when that didn't work.
+// Sets the clock from a time server of the domain. Returns false when that failed.
 Slot<bool(const std::string& domain)>& domainTimeSlot();
 
 }  // namespace zorv

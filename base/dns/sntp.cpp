@@ -37,7 +37,7 @@ constexpr seconds ANSWER_TIMEOUT = 5s;
 // Seconds from 1900, where NTP starts to count, to 1970.
 constexpr uint32_t UNIX_EPOCH = 2208988800;
 
-// Seconds since 1900 in the high half, their fraction in the low one.
+// An NTP timestamp: seconds since 1900 in the high 32 bits, their fraction in the low 32 bits.
 using Timestamp = uint64_t;
 
 Timestamp toTimestamp(Clock::Wall time) {
@@ -50,7 +50,7 @@ Timestamp toTimestamp(Clock::Wall time) {
 
 Clock::Wall toWall(Timestamp timestamp) {
     int64_t whole = static_cast<int64_t>(timestamp >> 32) - UNIX_EPOCH;
-    // The count starts again in 2036, and nothing from before 1970 is meant.
+    // The seconds wrap around in 2036, so a time before 1970 belongs to the next era.
     if (whole < 0) whole += int64_t{1} << 32;
     const uint64_t fraction = (timestamp & 0xFFFFFFFF) * 1'000'000'000 >> 32;
     return Clock::Wall(seconds(whole) + nanoseconds(fraction));
@@ -82,7 +82,7 @@ struct NtpAnswer {
     Clock::Wall sent;
     Clock::Wall received;
 
-    // What this host's clock lacks.
+    // How far this host's clock is behind the server's.
     nanoseconds offset() const {
         return (toWall(message.receive()) - sent + (toWall(message.transmit()) - received)) / 2;
     }
@@ -97,13 +97,13 @@ NtpMessage makeRequest(Timestamp now) {
     return request;
 }
 
-// Why the message is no answer to a request sent at `sent`; null when it is one.
+// Why `message` is no valid answer to the request sent at `sent`; null when it is valid.
 const char* refusal(const NtpMessage& message, Timestamp sent) {
     if (message.version() < 3) return "incorrect NPT protocol version";
     if (message.mode() != NtpMessage::SERVER) return "incorrect NTP protocol mode";
     if (message.originate() != sent) return "incorrect NTP originate timestamp";
     if (message.leap() == NtpMessage::NOT_SYNCHRONIZED) return "NTP server not synchronized";
-    // Stratum 0 is a server's way to refuse, and a time of 0 is none (RFC 4330, section 5).
+    // Stratum 0 is a server's way to refuse, and a timestamp of 0 is invalid (RFC 4330, section 5).
     if (message.stratum() == 0 || message.receive() == 0 || message.transmit() == 0)
         return "NTP server not synchronized";
     return nullptr;
@@ -128,7 +128,7 @@ NetAddr findServer(const std::string& server, Deadline deadline) {
 NtpAnswer getNtpMessage(const std::string& server, Deadline deadline) {
     BSDSockets socket;
     socket.setDeadline(deadline);
-    // Being connected, it hears nobody else.
+    // A connected socket receives datagrams from this server only.
     socket.connect(findServer(server, deadline), SOCK_DGRAM);
 
     NtpAnswer answer;
@@ -144,7 +144,7 @@ NtpAnswer getNtpMessage(const std::string& server, Deadline deadline) {
             size = socket.recv(answer.message.bytes.data(), NtpMessage::SIZE);
         } catch (const BSDSocketsException& e) {
             if (e.rc() == ETIME) throw TimeoutException("RecvWait - timed out", 0);
-            // An empty datagram.
+            // ECONNABORTED stands for an empty datagram.
             if (e.rc() != ECONNABORTED) throw;
         }
         answer.received = wallNow();
@@ -159,11 +159,11 @@ NtpAnswer getNtpMessage(const std::string& server, Deadline deadline) {
     throw SystemException("tried several times, always got bad data", 0);
 }
 
-// The error in microseconds that we tell the kernel to expect. It also marks the clock as set by
-// us, be it by another process: for hours after that the kernel calls it synchronized.
+// The estimated error, in microseconds, that we give the kernel. The odd value also marks the clock
+// as set by this code, in whichever process: the kernel calls it synchronized for hours afterwards.
 constexpr long OWN_ESTIMATE = 12'347;
 
-// Something else keeps the kernel clock, be it a client that doesn't serve others.
+// Whether another program keeps the kernel clock. This also finds clients that hold no NTP port.
 bool isKernelClockKept() {
     timex query{};
     const int state = theClock().adjust(query);
@@ -182,10 +182,10 @@ bool isNtpPortTaken() {
     return taken;
 }
 
-// False when the kernel doesn't take it.
+// Lets the kernel correct the offset gradually. Returns false when it refuses.
 bool slew(nanoseconds offset, int leap) {
     timex adjustment{};
-    // The offset is in microseconds, whatever another program has chosen.
+    // ADJ_MICRO: the offset is in microseconds, whatever unit another program has chosen.
     adjustment.modes = ADJ_OFFSET | ADJ_MAXERROR | ADJ_ESTERROR | ADJ_STATUS | ADJ_MICRO;
     adjustment.offset = std::chrono::duration_cast<microseconds>(offset).count();
     adjustment.esterror = OWN_ESTIMATE;
@@ -217,14 +217,15 @@ void logDrift(nanoseconds offset) {
         LOG(logger, WARN, TEXT, whole);
 }
 
-// Nothing when the configured value makes no sense; the clock is then left alone.
+// The interval of `quorad.sntp.poll`. Nothing when the value is too large; the clock is then left
+// alone.
 std::optional<seconds> pollInterval() {
     constexpr const char* KEY = "quorad.sntp.poll";
     constexpr unsigned MINIMUM = 4;
     constexpr unsigned MAXIMUM = 32;
     const std::string text = Props().getProperty(KEY);
     if (text.empty()) return seconds(1 << 15);
-    // A power of two, in seconds.
+    // The value is an exponent: the interval is 2 to that power, in seconds.
     const auto exponent = static_cast<unsigned>(stringToInt64(text));
     if (exponent >= MAXIMUM) {
         LOG(logger, ERROR, "%s = %d is above maximum value (%d), not syncing clock", KEY, exponent,

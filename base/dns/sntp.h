@@ -1,4 +1,4 @@
-// The time of other hosts (SNTP, RFC 4330), and setting this host's clock by it.
+// An SNTP client (RFC 4330): reads the time of other hosts, and sets this host's clock from it.
 #pragma once
 
 #include <ctime>
@@ -10,19 +10,21 @@
 
 namespace zorv {
 
-// Asks an SNTP server. Throws TimeoutException when it is silent for 5 seconds, BadDataException
-// when there is no such host, others of the Base_Exception family for everything else.
+// The time of an SNTP server. Throws TimeoutException when the server is silent for 5 seconds,
+// BadDataException when its name can't be resolved, and other exceptions of the Base_Exception
+// family for any other failure.
 time_t getNtpTime(const std::string& server, Deadline deadline = Deadline::never());
 
-// Whether something else on this host keeps the clock.
+// Whether an NTP daemon or another time client keeps this host's clock.
 bool isNtpdRunning();
 
-// Moves this host's clock to the server's time: slowly when little is missing, else at once. Throws
-// as `getNtpTime`, and SystemException when a clock that is far off can't be set.
+// Sets this host's clock to the server's time. An offset of up to half a second is slewed, a larger
+// one is stepped. Throws as `getNtpTime` does, and SystemException when a clock that is more than 5
+// seconds off can't be set.
 void setTime(const std::string& server);
 
-// For a timer of a long-running program: sets the clock by the domain that this host has joined
-// when the last time, which it then writes, is long ago. Without one it is due.
+// Sets the clock from the joined domain when `last` is empty or older than the interval of
+// `quorad.sntp.poll`, and then updates `last`. It is meant for a timer of a long-running program.
 void syncIfScheduled(std::optional<Clock::Monotonic>& last);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// For tests: other programs.
+// For tests: running other programs.
 #pragma once
 
 #include <signal.h>
@@ -14,7 +14,7 @@
 
 namespace zorv {
 
-// What the command prints; throws when it fails.
+// Runs a shell command and returns what it prints. Throws when the command fails.
 inline std::string outputOf(const std::string& command) {
     FILE* pipe = popen(command.c_str(), "re");
     std::string output;
@@ -25,7 +25,7 @@ inline std::string outputOf(const std::string& command) {
     return output;
 }
 
-// Runs until the end of its scope.
+// A program that runs in the background until this object is destroyed.
 class TestDaemon final {
 public:
     explicit TestDaemon(const std::vector<std::string>& command)
@@ -38,7 +38,7 @@ public:
         waitpid(m_process, nullptr, 0);
     }
 
-    // A stopped process does nothing any more when this returns.
+    // Sends a signal. After SIGSTOP the process has really stopped when this returns.
     void signal(int number) const {
         kill(m_process, number);
         if (number == SIGSTOP) waitpid(m_process, nullptr, WUNTRACED);

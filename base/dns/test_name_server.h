@@ -67,7 +67,7 @@ public:
         std::filesystem::remove_all(m_folder);
     }
 
-    // Lets it hang, as an overloaded server does.
+    // Makes the server hang, as an overloaded one does.
     void hang() { m_daemon->signal(SIGSTOP); }
     void proceed() { m_daemon->signal(SIGCONT); }
 

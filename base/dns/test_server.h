@@ -29,7 +29,7 @@ namespace zorv {
 
 enum class TestSection : size_t { answer = 6, authority = 8, additional = 10 };
 
-// A reply to `question`, to be filled.
+// Builds a reply to `question`, record by record.
 class TestReply final {
 public:
     explicit TestReply(std::string_view question, int responseCode = 0, bool truncated = false)
@@ -84,7 +84,7 @@ private:
     NetBuf m_bytes;
 };
 
-// Answers what the script says, on port 53 of one address.
+// A DNS server on port 53 of one address, which answers what a script says.
 class ScriptedServer final {
 public:
     // Returns the messages to send, in order. Runs on the server's thread.
@@ -136,7 +136,7 @@ private:
             sendto(m_udp, answer.data(), answer.size(), 0, address, size);
     }
 
-    // One client at a time, until it hangs up.
+    // Serves one TCP client until it hangs up.
     void serveConnection() {
         const int client = accept(m_tcp, nullptr, nullptr);
         char buffer[514];

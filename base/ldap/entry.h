@@ -14,15 +14,14 @@ namespace zorv {
 
 class LdapEntry final {
 public:
-    // Throws LDAPException when the entry is malformed, as `next` does. The message must outlive
-    // it.
+    // `message` must outlive the entry. This and `next` throw LDAPException when it is malformed.
     LdapEntry(LDAP* handle, LDAPMessage* message);
 
     std::string_view dn() const { return m_dn; }
 
-    // Moves on to the next attribute; false behind the last one.
+    // Moves on to the next attribute. Returns false after the last one.
     bool next();
-    // With its options: "member;range=0-1499".
+    // The name of the current attribute, with its options: "member;range=0-1499".
     std::string_view name() const { return m_name; }
     std::vector<std::string_view> values() const;
 

@@ -1,13 +1,14 @@
-// What became of an LDAP operation, by its exception.
+// Classifies the exceptions of LDAP operations.
 #pragma once
 
 #include <exception>
 
 namespace zorv {
 
-// Whether no server could be reached, or none that was able to answer.
+// Whether the directory could not be asked: DNS, the KDC or the server was unreachable, or the
+// server was busy or too slow.
 bool isConnectionFailure(const std::exception& error);
-// Whether the server says that another one has to do it.
+// Whether the server answered with a referral to another server.
 bool isLDAPReferralError(const std::exception& error);
 
 }  // namespace zorv

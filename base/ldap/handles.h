@@ -1,4 +1,4 @@
-// What the LDAP library hands out, released at the end of the scope.
+// Owners for what the LDAP library allocates.
 #pragma once
 
 #include <ldap.h>
@@ -18,10 +18,10 @@ struct LdapRelease {
 using LdapMessage = std::unique_ptr<LDAPMessage, LdapRelease<ldap_msgfree>>;
 using LdapControl = std::unique_ptr<LDAPControl, LdapRelease<ldap_control_free>>;
 using LdapControls = std::unique_ptr<LDAPControl*, LdapRelease<ldap_controls_free>>;
-// Text, and everything else that is one piece of memory.
+// Owns a text, or anything else that is one block of memory.
 template <class Thing>
 using LdapMemory = std::unique_ptr<Thing, LdapRelease<ldap_memfree>>;
-// Null-terminated lists of texts.
+// Frees a null-terminated list of texts.
 inline void releaseTexts(char** texts) { ldap_memvfree(reinterpret_cast<void**>(texts)); }
 using LdapTexts = std::unique_ptr<char*, LdapRelease<releaseTexts>>;
 

@@ -16,7 +16,7 @@ namespace {
 
 LogCategory libraryLogger("external.openldap");
 
-// What the library says about its own work. The settings are the process's, not a connection's.
+// Routes the LDAP library's debug output into our log. That setting holds for the whole process.
 void configureLibraryLog() {
     if (!Props().getBool(PN::OPENLDAP_LOGGING_ENABLED, false)) return;
     initLdapLibrary();

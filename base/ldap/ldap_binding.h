@@ -4,7 +4,7 @@
 //   server.openConnection("dc1.example.com");
 //   const ADObject rootDse = server.fetch({});
 //
-// Threads may share it: one at a time has the connection, for the whole of its operation.
+// Threads may share a binding. Each operation holds the connection until it is done.
 #pragma once
 
 #include <atomic>
@@ -33,30 +33,31 @@ public:
     using Timeout = std::chrono::nanoseconds;
     static constexpr Timeout NO_TIMEOUT = Timeout::max();
 
-    // Not connected. The time-outs are those of the configuration.
+    // Makes an unconnected binding with the time-outs of `quorad.ldap.timeout` and
+    // `quorad.ldap.timeout.search`.
     LDAPBinding();
     ~LDAPBinding() override;
     LDAPBinding(const LDAPBinding&) = delete;
     LDAPBinding& operator=(const LDAPBinding&) = delete;
 
-    // Connects to "host" or "host:port", in place of the connection before. Nobody is logged on
-    // then.
+    // Connects to "host" or "host:port", replacing any earlier connection. The new connection is
+    // anonymous.
     void openConnection(const std::string& server);
-    // Logs on with a password, which travels in the clear. Throws LDAPException, also for an empty
-    // password, with which servers let anybody in as nobody.
+    // Binds with a password, which travels in the clear. Throws LDAPException on failure, and also
+    // for an empty password, which servers would accept as an anonymous bind.
     void simpleBind(const std::string& userDN, std::string_view password);
     virtual void disconnect();
-    // False also after the connection was lost. It doesn't come back by itself, since nobody would
-    // be logged on any more.
+    // Whether there is a connection. A lost connection is not reopened automatically, since the new
+    // one would be anonymous.
     bool isConnected() const override;
 
     std::string getServer() const override;
-    // For a server that is known by another name than the one it was connected to by.
+    // Sets the name that `getServer` returns, for a server that was connected to by its address.
     void setServer(const std::string& name);
-    // -1 when there is no connection.
+    // The server's port; -1 when there is no connection.
     int getPort() const;
 
-    // How long an operation may take.
+    // How long an operation other than a search may take.
     void setTimeout(Timeout timeout) { m_timeout = timeout; }
     Timeout getTimeout() const { return m_timeout; }
     // How long a search may wait for the next object of its answer.
@@ -68,8 +69,8 @@ public:
     ADObjectList children(const ADObject& parent, const AttributeList& attributes) override;
     PagedObjectList pagedSearch(unsigned pageSize, const SearchRequest& request) override;
     void doPagedSearch(PagedObjectListImpl& search, unsigned pageSize) override;
-    // Adds all values of an attribute to the object, however few the server gives at a time. After
-    // an exception the object is as it was.
+    // Adds all values of the attribute `name` to `object`, reading them range by range. After an
+    // exception the object is unchanged.
     virtual void getAttributeValues(const ADObject& object, const std::string& name,
                                     ExtendedDN extendedDNs);
 
@@ -77,26 +78,27 @@ public:
     void rename(const ADObject& object, const std::string& newName) override;
     void update(const ADObject& object, Modification modification) override;
     void remove(const ADObject& object, TreeDelete treeDelete) override;
-    // Gives the object another parent. It keeps its old DN.
+    // Moves the entry below `newParent`. `object` keeps its old DN.
     virtual void move(const ADObject& object, const std::string& newParent);
 
 protected:
-    // Of the configuration, where -1 is no limit.
+    // Converts a configured number of seconds, where -1 means no limit.
     static Timeout fromSeconds(int64_t seconds);
 
-    // In place of the connection before.
+    // Opens a connection, replacing any earlier one.
     void connect(const std::string& server, Transport transport, Deadline deadline);
-    // Throws when there is none. `task` is what it was wanted for.
+    // The open connection. Throws LDAPException, with `task` in its text, when there is none.
     LdapConnection& connection(std::string_view task);
-    // Throws when the connection is gone on which the search was started.
+    // Throws LDAPException when the connection on which the search was started is gone.
     void checkConnectionOf(const SearchProgress& search);
-    // Throws what the server or the library has to say. A lost connection is given up.
+    // Throws the LDAPException for `code`, with the server's diagnostic message. When the
+    // connection is lost, it is also closed.
     [[noreturn]] void fail(std::string_view task, int code,
                            const std::source_location& where = std::source_location::current());
 
     // Held for the whole of every operation.
     mutable Mutex m_mutex;
-    // The base of searches that name none.
+    // The base of searches whose own base is empty.
     std::string m_defaultNamingContext;
 
 private:
@@ -108,7 +110,7 @@ private:
     // Reads the entries at or right below `request.base`.
     ADObjectList readEntries(const std::string& task, SearchRequest request);
     ADObject makeObject(LdapEntry& entry, ExtendedDN extendedDNs) const;
-    // Sends a change and waits for its result. `call` is the library's name for it.
+    // Sends a change and waits for its result. `call` names the library function in messages.
     void change(const std::string& task, const char* call, const std::string& dn,
                 const std::function<int(ldap*, int* id)>& send);
 
@@ -116,13 +118,13 @@ private:
     std::atomic<Timeout> m_timeout;
     std::atomic<Timeout> m_searchTimeout;
 
-    // Guards the name, which is wanted while another thread has the connection.
+    // Guards `m_server`, which other threads read while an operation holds `m_mutex`.
     mutable std::mutex m_nameMutex;
     std::string m_server;
 };
 
-// Keeps the binding to this thread and doubles its time-outs, for the second attempt of an
-// operation.
+// Locks a binding and doubles its time-outs until the end of the scope, for the second attempt of
+// an operation.
 class ExtendedTimeoutLock final {
 public:
     explicit ExtendedTimeoutLock(LDAPBinding& binding);

@@ -50,7 +50,7 @@ LdapConnection::LdapConnection(const std::string& server, Transport transport, D
     setOption(handle(), LDAP_OPT_REFERRALS, LDAP_OPT_OFF, "set whether to chase referral");
     // Waits go on after a signal.
     setOption(handle(), LDAP_OPT_RESTART, LDAP_OPT_ON, "set restart");
-    // The host's ldap.conf may say otherwise.
+    // Set these explicitly, since the host's ldap.conf may change their defaults.
     const int never = LDAP_DEREF_NEVER;
     const int unlimited = LDAP_NO_LIMIT;
     setOption(handle(), LDAP_OPT_DEREF, &never, "set whether to follow aliases");
@@ -58,7 +58,7 @@ LdapConnection::LdapConnection(const std::string& server, Transport transport, D
 }
 
 LdapConnection::~LdapConnection() {
-    // Says goodbye if that needs no wait.
+    // The unbind request is sent only when that needs no wait.
     m_socket.setDeadline(Deadline::after(nanoseconds(0)));
 }
 

@@ -1,5 +1,5 @@
-// One connection to a directory server: requests and their answers, each within its time. Results
-// are those of LDAP and of its library. One thread at a time uses it.
+// One connection to a directory server. It sends requests and receives their answers within time
+// limits. Result codes are those of LDAP and of its library. One thread at a time may use it.
 #pragma once
 
 #include <ldap.h>
@@ -19,39 +19,41 @@ namespace zorv {
 
 class LdapConnection final {
 public:
-    // See LdapSocket. Over UDP there is one request, and the deadline is for its answer too.
+    // Connects and throws as LdapSocket does. A UDP connection serves one request, and `deadline`
+    // also limits the wait for its answer.
     LdapConnection(const std::string& server, Transport transport, Deadline deadline);
     ~LdapConnection();
 
-    // For requests, a logon, and the layers that it adds.
+    // The library's handle, for sending requests, binding and adding a security layer.
     LDAP* handle() const { return m_handle.get(); }
-    // For such a layer: why it gives the connection up.
+    // Lets a security layer say why it gave the connection up. `describe` includes the text.
     void setProblem(std::string text) { m_problem = std::move(text); }
     Transport transport() const { return m_socket.transport(); }
     uint16_t port() const { return m_socket.port(); }
     bool isClosedByServer() const { return m_socket.isClosedByServer(); }
-    // No other connection of this process has it.
+    // A number that no other connection of this process has.
     uint64_t id() const { return m_id; }
 
-    // Before sending a request by the handle: when that must be done.
+    // Sets the deadline for sending. Call it before sending a request through `handle`.
     void setDeadline(Deadline deadline) { m_socket.setDeadline(deadline); }
-    // The answer to a request, or the next part of it. Null when there was none, which `code`
-    // explains; the request is given up then.
+    // Waits for the answer to the request `id`, or with LDAP_MSG_ONE for its next message. Returns
+    // null when none came; `code` then says why, and the request is given up.
     LdapMessage receive(int id, int all, Deadline deadline, int& code);
 
     struct SearchEnd {
         int code;
-        // What went wrong with `code`.
+        // The step that gave `code`, for messages.
         const char* step;
-        // Those that came with the answer.
+        // The controls that came with the result.
         LdapControls controls;
     };
-    // Hands over the entries one by one as they arrive, each of them within `timeout`.
+    // Runs a search and calls `read` for each entry as it arrives. `timeout` limits the wait for
+    // each entry.
     SearchEnd search(const SearchRequest& request, std::chrono::nanoseconds timeout,
                      LDAPControl** controls, const std::function<void(LdapEntry&)>& read);
 
-    // All there is to say about a failure. `code` becomes LDAP_TIMEOUT when the connection was lost
-    // for that reason.
+    // The full message for a failure of `task` with `code`. Changes `code` to LDAP_TIMEOUT when the
+    // connection was lost through a time-out.
     std::string describe(std::string_view task, int& code) const;
 
 private:

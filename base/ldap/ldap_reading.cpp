@@ -1,4 +1,4 @@
-// How LDAPBinding reads.
+// The reading operations of LDAPBinding.
 
 #include <ldap.h>
 
@@ -30,8 +30,8 @@ std::string valueFor(std::string_view value, ExtendedDN extendedDNs) {
                                                         : std::string(value);
 }
 
-// Leaves out objects that lost their names when two controllers made them at the same time. The new
-// names have a line feed and "CNF:" in them.
+// Extends `filter` to leave out replication conflicts: objects that were renamed because two
+// controllers created the same name. Their new names hold a line feed and "CNF:".
 std::string ignoreReplicationErrors(const LdapConnection& server, const std::string& filter) {
     if (server.transport() == Transport::udp ||
         !Props().getBool(PN::LDAP_USE_CONFLICT_FILTER, true))
@@ -39,7 +39,7 @@ std::string ignoreReplicationErrors(const LdapConnection& server, const std::str
     return "(&" + filter + "(!(|(cn=*\\0ACNF:*)(ou=*\\0ACNF:*))))";
 }
 
-// The controls that go with every request of the connection, and the one that asks for a page.
+// The connection's default controls, followed by the control that asks for a page.
 class PageControls final {
 public:
     PageControls(LDAP* handle, unsigned pageSize, const std::string& cookie) {
@@ -80,12 +80,13 @@ void readPageControl(LDAP* handle, LDAPControl** controls, SearchProgress& progr
     progress.cookie.assign(cookie.bv_val, cookie.bv_len);
 }
 
-// Which part of the attribute the entry has; none when there are no values.
+// Appends the entry's values of the attribute `name` to `into`, and returns their range. Returns
+// nothing when the entry has no such values.
 std::optional<ValueRange> takeValues(LdapEntry& entry, std::string_view name,
                                      ExtendedDN extendedDNs, ADAttribute::Values& into) {
     bool known = true;
     while (entry.next()) {
-        // The bare name may stand beside a part, without values.
+        // The entry may also list the bare name, without values, beside the ranged one.
         const auto range = matchAttributeRange(name, entry.name());
         known = known && range;
         const auto values = entry.values();
@@ -174,7 +175,7 @@ ADObjectList LDAPBinding::readPage(SearchRequest request, std::optional<unsigned
             request, m_searchTimeout, controls ? controls->list() : nullptr,
             [&](LdapEntry& entry) { objects.push_back(makeObject(entry, request.extendedDNs)); });
         const bool full = progress.received + objects.size() >= limit;
-        // Servers ignore the wish for pages that are as large as the size limit (RFC 2696).
+        // Servers ignore the paging control when the page size reaches the size limit (RFC 2696).
         const bool tooLarge = end.code == LDAP_ADMINLIMIT_EXCEEDED ||
                               (end.code == LDAP_SIZELIMIT_EXCEEDED && !full && size >= limit);
         if (tooLarge && size > 1) {
@@ -247,7 +248,7 @@ void LDAPBinding::getAttributeValues(const ADObject& object, const std::string& 
         if (end.code != LDAP_SUCCESS) fail(task, end.code);
         if (!exists) fail(task, LDAP_NO_SUCH_OBJECT);
         if (!part) break;
-        // Anything else would leave values out, or never end.
+        // Any other range would leave values out, or make this loop endless.
         if (part->low != next || part->high.value_or(next) < next)
             throw BadDataException("the server sent " + rangedAttributeName(name, *part) +
                                    " when asked for " + wanted);

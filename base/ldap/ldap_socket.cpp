@@ -45,9 +45,9 @@ std::vector<std::string> addressesOf(const std::string& host, Deadline deadline)
     return found->addresses;
 }
 
-// While it sets itself up, the library looks this host's name up without any limit on the wait. It
-// has no option against that, but starts from the text in a variable that it exports, and an
-// address needs no look-up. Only its own SASL and TLS code, which isn't used here, wants the name.
+// While it initializes, the library resolves this host's name with no time limit. It has no option
+// against that, but takes the name from a variable that it exports, and an address there needs no
+// look-up. Only the library's SASL and TLS code, which we don't use, needs the real name.
 void setUpLibrary() {
     auto* const hostName = static_cast<char**>(dlsym(RTLD_DEFAULT, "ldap_int_hostname"));
     if (hostName && !*hostName) *hostName = ber_strdup("127.0.0.1");
@@ -62,7 +62,7 @@ void initLdapLibrary() {
     std::call_once(called, setUpLibrary);
 }
 
-// What the library calls. Nothing in here throws.
+// The Sockbuf_IO callbacks that the library calls. None of them throws.
 struct LdapSocket::Layer {
     static LdapSocket& self(Sockbuf_IO_Desc* layer) {
         return *static_cast<LdapSocket*>(layer->sbiod_pvt);
@@ -100,8 +100,8 @@ LdapSocket::LdapSocket(const std::string& server, Transport transport, Deadline 
         m_socket = Descriptor(socket(AF_INET, type | SOCK_CLOEXEC, 0));
         if (m_socket < 0) throwSystemError("socket");
         address.sin_addr.s_addr = inet_addr(addresses[addresses.size() - left].c_str());
-        // One dead address must leave time for the others. Of a datagram socket this also keeps
-        // away what others than the server send.
+        // A dead address must leave time for the others. Connecting a UDP socket also keeps
+        // datagrams of other senders away.
         m_error =
             connectWithTimeout(m_socket, address, deadline.within(deadline.remaining() / left));
         if (m_error == 0) break;
@@ -147,7 +147,7 @@ ber_slen_t LdapSocket::receive(void* to, ber_len_t size) {
             return 0;
         }
         if (received == 0) {
-            // A datagram without anything in it.
+            // An empty datagram is ignored.
             errno = EAGAIN;
             return -1;
         }

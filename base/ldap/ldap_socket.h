@@ -1,6 +1,5 @@
-// The way to a directory server beneath the LDAP library, over TCP or UDP. The library's own
-// sockets wait without end for a peer that reads nothing or stops in mid-message, and one that is
-// gone kills the program with SIGPIPE.
+// The TCP or UDP socket beneath the LDAP library. The library's own sockets wait for ever for a
+// peer that reads nothing or stops in mid-message, and raise SIGPIPE when the peer is gone.
 #pragma once
 
 #include <ldap.h>
@@ -16,22 +15,23 @@ namespace zorv {
 
 enum class Transport { tcp, udp };
 
-// Comes before the first call of the LDAP library, which one thread alone must set up.
+// Initializes the LDAP library, which only one thread may do. Call it before any other use of the
+// library.
 void initLdapLibrary();
 
 class LdapSocket final {
 public:
-    // Connects to "host" or "host:port" (389). Throws LDAPException, or DNSUnavailableException
-    // when nobody could tell the host's address.
+    // Connects to "host" or "host:port"; the default port is 389. Throws LDAPException, or the
+    // exception of the DNS look-up when that failed.
     LdapSocket(const std::string& server, Transport transport, Deadline deadline);
     LdapSocket(const LdapSocket&) = delete;
     LdapSocket& operator=(const LdapSocket&) = delete;
 
-    // A handle of the library that sends and receives here. The socket must outlive it.
+    // Creates a library handle that sends and receives through this socket, which must outlive it.
     LDAP* createHandle();
 
-    // What is sent from here on must be gone by then, or the connection is lost. Receiving never
-    // waits; `ldap_result` does that.
+    // Sets the deadline for sending; when it passes, the connection is lost. Receiving never waits,
+    // since `ldap_result` does the waiting.
     void setDeadline(Deadline deadline) { m_deadline = deadline; }
 
     Transport transport() const { return m_transport; }
@@ -40,7 +40,7 @@ public:
     // Whether the server has hung up, as servers do on idle connections. Doesn't wait.
     bool isClosedByServer() const;
 
-    // What happened to the connection; empty as long as nothing did.
+    // Why the connection failed, as text; empty as long as it hasn't.
     std::string problem() const;
     bool timedOut() const { return m_error == ETIME; }
 
@@ -59,7 +59,7 @@ private:
     // An errno value, or HUNG_UP.
     int m_error = 0;
 
-    // What was received and not yet taken. No datagram is larger.
+    // Bytes that were received and not yet read by the library. The largest datagram fits in.
     std::array<char, 65536> m_buffer;
     size_t m_begin = 0;
     size_t m_end = 0;

@@ -1,4 +1,4 @@
-// How LDAPBinding writes.
+// The writing operations of LDAPBinding.
 
 #include <ldap.h>
 
@@ -17,10 +17,11 @@ static LogCategory logger("base.bind.ldap");
 
 namespace {
 
-// Attributes that only this system knows.
+// Whether the attribute is one of our own, which are never sent to the directory.
 bool isLocal(std::string_view name) { return name.starts_with('_'); }
 
-// Changes of attributes as the library takes them. They refer to the attributes themselves.
+// A list of modifications in the form that the library takes. It points into the attributes, which
+// must outlive it.
 class Changes final {
 public:
     void add(int operation, const std::string& name, const ADAttribute& attribute) {
@@ -89,7 +90,7 @@ void LDAPBinding::add(const ADObject& object) {
     for (const auto& [name, attribute] : object)
         if (!isLocal(name) && !attribute.empty()) attributes.add(LDAP_MOD_ADD, name, attribute);
     change("add " + dn, "ldap_add_ext", dn, [&](LDAP* handle, int* id) {
-        // The connection's controls are about what is read.
+        // Send no controls: the connection's default controls concern reading.
         LDAPControl* none[] = {nullptr};
         return ldap_add_ext(handle, dn.c_str(), attributes.list().data(), none, nullptr, id);
     });

@@ -1,5 +1,5 @@
-// Distinguished names and filters as LDAP requests need them. What only reads or writes names is in
-// base/foundation/dn.h.
+// Distinguished names and filters as LDAP requests need them. base/foundation/dn.h has the
+// functions that parse, escape and convert DNs.
 #pragma once
 
 #include <string>
@@ -9,9 +9,9 @@
 
 namespace zorv {
 
-// "CN=John" of "CN=John,DC=example". Throws BaseException when the DN has none.
+// The first RDN: "CN=John" for "CN=John,DC=example". Throws BaseException when the DN has none.
 std::string firstRDN(std::string_view dn);
-// "DC=example" of "CN=John,DC=example". Throws BaseException when there is no parent.
+// The parent: "DC=example" for "CN=John,DC=example". Throws BaseException when the DN has none.
 std::string parentDN(std::string_view dn);
 
 // The plain DN, and the "<GUID=...>", of an extended DN. Both return any other name unchanged, and
@@ -19,17 +19,19 @@ std::string parentDN(std::string_view dn);
 std::string dnOfExtendedDN(std::string_view text);
 std::string guidPartOfExtendedDN(std::string_view text);
 
-// `value` as it stands in a DN: names from outside go through DN::escapeDNString first.
+// The DN "type=value,parent". `value` is not escaped here, so pass untrusted input through
+// DN::escapeDNString first.
 std::string makeChildDN(std::string_view parent, std::string_view value, std::string_view type);
-// An object with that DN below another one. Nothing is read from the directory.
+// A new object with the DN of such a child of `parent`. Nothing is read from the directory.
 ADObject childDN(const ADObject& parent, std::string_view value, std::string_view type);
 
-// Finds the objects of a kind ("user", "Group", "Person", "Computer" ...) with this value.
+// A filter for the objects of a `kind` ("user", "Group", "Person", "Computer" ...) whose
+// `attribute` has `value`. The value is escaped here, except a SID for "sIDHistory" of other kinds.
 std::string makeSearchByNameFilter(std::string_view kind, std::string_view attribute,
                                    std::string_view value);
 
-// What stands behind "name=" in a filter or a DN; empty when the name isn't there. Throws
-// LDAPException when the value is empty or has no end.
+// The value after "name=" in a filter or a DN; empty when `text` doesn't have the name. Throws
+// LDAPException when the value is empty or isn't ended by ")" or ",".
 std::string extractAttrValue(std::string_view name, std::string_view text);
 
 }  // namespace zorv

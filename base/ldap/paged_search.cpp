@@ -33,7 +33,7 @@ PagedObjectListImpl::~PagedObjectListImpl() {
 }
 
 void PagedObjectListImpl::nextPage() {
-    // Without a cookie the server would begin again.
+    // Without a cookie the server would start the search again.
     if (done) return objects.clear();
     binding->doPagedSearch(*this, pageSize);
     ++pageCount;

@@ -17,25 +17,27 @@
 
 namespace zorv {
 
-// Stands in a search's cookie when its pages come from the object cache.
+// The cookie of a search whose pages come from the object cache.
 inline constexpr char CACHE_COOKIE[] = "zorvCacheCookie";
 
 struct SearchProgress {
-    // There is no further page.
+    // Whether the last page has been fetched.
     bool done = false;
-    // Where the server goes on. Empty before the first page and after the last one.
+    // The server's paging cookie. It is empty before the first page and after the last one.
     std::string cookie;
-    // The connection that this holds for. On another one it may stand for another search.
+    // The id of the connection that the cookie belongs to. On another connection the same cookie
+    // may stand for another search.
     uint64_t connection = 0;
     // The server's guess at the size of the whole answer; 0 when it makes none.
     int estimate = 0;
     // How many objects have come so far.
     size_t received = 0;
-    // The server has refused larger pages.
+    // The largest page size to ask for. It is halved whenever the server refuses a page as too
+    // large.
     unsigned largestPage = std::numeric_limits<int>::max();
 };
 
-// One such search. One thread at a time uses it. Letting go of it ends the search on the server.
+// One paged search. One thread at a time may use it. The destructor ends the search on the server.
 class PagedObjectListImpl final : public SearchProgress {
 public:
     PagedObjectListImpl(std::shared_ptr<Binding> binding, SearchRequest request, unsigned pageSize);
@@ -43,11 +45,11 @@ public:
     PagedObjectListImpl(const PagedObjectListImpl&) = delete;
     PagedObjectListImpl& operator=(const PagedObjectListImpl&) = delete;
 
-    // Replaces `objects`; there are none behind the last page. After an exception the page before
-    // is still there.
+    // Replaces `objects` with the next page, or empties it after the last page. After an exception
+    // the previous page is still there.
     void nextPage();
 
-    // Fetches the pages.
+    // The binding that fetches the pages.
     std::shared_ptr<Binding> binding;
     const SearchRequest request;
     const unsigned pageSize;
@@ -57,16 +59,16 @@ public:
     // How often `nextPage` has been called.
     int pageCount = 0;
 
-    // What the object cache remembers of a search that it serves: which attributes it asked for,
-    // and what is still to be delivered.
+    // State of a search that the object cache serves: a hash of the requested attributes, and the
+    // GUIDs of the objects that are still to be delivered.
     unsigned attrHash = 0;
     std::deque<Guid> pendingGuids;
 };
 
-// How many of them there are in this process.
+// How many paged searches exist in this process.
 int getActiveSearchCount();
 
-// The text under which a page is remembered; -1 is the current one.
+// The key under which the object cache stores a page of the search; -1 means the current page.
 std::string makeSearchKey(const PagedObjectListImpl& search, int page = -1);
 
 }  // namespace zorv

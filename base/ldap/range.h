@@ -1,5 +1,6 @@
-// Controllers give at most some 1,500 values of an attribute at a time. They name the part that
-// they give, "member;range=0-1499", and are asked for the next one, "member;range=1500-*".
+// Ranged attributes. A controller returns at most some 1,500 values of an attribute at a time. It
+// names the range that it returns, "member;range=0-1499", and is then asked for
+// "member;range=1500-*".
 #pragma once
 
 #include <cstdint>
@@ -11,16 +12,17 @@ namespace zorv {
 
 struct ValueRange {
     uint64_t low = 0;
-    // None, written "*", is the end of all values.
+    // The index of the last value. Empty, written "*", means "up to the end".
     std::optional<uint64_t> high;
 
     friend bool operator==(const ValueRange&, const ValueRange&) = default;
 };
 
-// Whether `returned` is the wanted attribute, and which part of it. Throws BadDataException when
-// the part can't be read.
+// The range in the attribute name `returned`, or the whole range when it names none. Returns
+// nothing when it is not the attribute `wanted`. Throws BadDataException for a malformed range.
 std::optional<ValueRange> matchAttributeRange(std::string_view wanted, std::string_view returned);
 
+// The attribute name that asks for `range`, such as "member;range=1500-*".
 std::string rangedAttributeName(std::string_view name, ValueRange range);
 
 }  // namespace zorv

@@ -28,7 +28,7 @@ std::string numberForFilter(uint32_t number) {
     return bytesForFilter({bytes, sizeof bytes});
 }
 
-// Names of all kinds are written as DNS names are.
+// Reads a name. Names of all kinds in the answer are encoded like DNS names.
 std::string getRFC1035String(NetBuf& answer) {
     size_t offset = answer.cursor();
     const std::string name = trim(GetDnsName(answer.data(), offset, LabelText::plain));

@@ -1,5 +1,5 @@
-// The LDAP ping ([MS-ADTS] 6.3.3): a controller tells who it is, what it can do, and in which sites
-// it and the asking host are.
+// The LDAP ping ([MS-ADTS] 6.3.3). A controller answers with its names, its capabilities, its own
+// site and the site of the asking host.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ struct SiteInfo {
     // The form of the answer: 23, or 19 from old controllers, which name no site.
     unsigned opCode = 0;
     uint32_t flags = 0;
-    // The domain's.
+    // The GUID of the domain.
     Guid uuid;
     std::string forest;
     std::string domain;
@@ -25,7 +25,7 @@ struct SiteInfo {
     std::string nbDomain;
     std::string nbHostName;
     std::string userName;
-    // Of the controller, and of the host that asks.
+    // `siteName1` is the controller's site, `siteName2` the site of the asking host.
     std::string siteName1;
     std::string siteName2;
     // The site nearest to the host's own, when the controller knows one.
@@ -39,7 +39,7 @@ struct SiteInfo {
     bool isDSRV() const { return flags & 0x10; }
     bool isKDC() const { return flags & 0x20; }
     bool isTimeServer() const { return flags & 0x40; }
-    // In the host's site, or in the one that the configuration prefers.
+    // Whether the controller is in the host's site, or in the configured preferred site.
     bool isClosestSite() const { return flags & CLOSEST_SITE; }
     bool isWritable() const { return flags & 0x100; }
     bool isGoodNTP() const { return flags & 0x200; }
@@ -60,34 +60,35 @@ enum NtVersion : uint32_t {
     NT_VERSION_AVOID_NT4EMUL = 0x1000000,
 };
 
-// What a controller is asked. Everything but the server may be left out.
+// The question of an LDAP ping. Every member but `server` is optional.
 struct SiteInfoQuery {
-    // By name or address.
+    // The controller's name or address.
     std::string server{};
-    // The controller's own when empty.
+    // The domain to ask about; empty for the controller's own domain.
     std::string dnsDomain{};
     std::string host{};
     std::string user{};
-    // The kinds of account that the user may be.
+    // The allowable account control bits: the kinds of account that `user` may be.
     uint32_t aac = 0;
     SID domainSid{};
     Guid domainGuid{};
-    // 0: what the controller understands.
+    // NtVersion bits. With 0, a form is chosen that the controller understands.
     uint32_t ntVer = 0;
 
     std::string buildFilter(uint32_t ntVersion) const;
-    // Nothing when no usable answer came before the deadline; the log says why.
+    // Sends the ping. Returns nothing when no usable answer came before the deadline.
     std::optional<SiteInfo> loadSiteInfo(Deadline deadline) const;
 };
 
+// Pings `server` with the usual question, as `SiteInfoQuery::loadSiteInfo` does.
 std::optional<SiteInfo> loadSiteInfoForDC(std::string_view domain, const std::string& server,
                                           Deadline deadline);
 
-// Reads an answer to a question for `ntVersion`. Throws BadDataException or NetBufException when it
-// is malformed.
+// Decodes the answer to a ping that asked for `ntVersion`. Throws BadDataException or
+// NetBufException when it is malformed.
 SiteInfo decodeNetLogon(std::string_view answer, uint32_t ntVersion);
 
-// The site that the configuration prefers for a forest; empty when it doesn't say.
+// The site that the configuration prefers for `forest`; empty when none is configured.
 std::string getSiteOverride(std::string_view forest);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// What this folder asks of higher layers.
+// The upward calls of this folder, which higher layers fill at start-up.
 #pragma once
 
 #include <string>
@@ -7,8 +7,8 @@
 
 namespace zorv {
 
-// The address at which a controller answered last, as "10.1.2.3", or its name when that isn't
-// known, which is the default.
+// The address at which the controller `server` answered last, such as "10.1.2.3". Returns `server`
+// itself when no address is known, and by default.
 Slot<std::string(const std::string& server)>& lastKnownAddressSlot();
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// For tests: a directory server that does what it is told, be it right or wrong.
+// For tests: a directory server that sends what a script says, whether that is valid or not.
 #pragma once
 
 #include <arpa/inet.h>
@@ -20,7 +20,7 @@
 
 namespace zorv {
 
-// Messages as they stand on the wire.
+// Encoders for LDAP messages.
 namespace ber {
 
 inline std::string item(unsigned tag, const std::string& content) {
@@ -65,15 +65,15 @@ inline std::string searchDone(char id, char code = LDAP_SUCCESS) {
 
 }  // namespace ber
 
-// Listens over TCP and UDP. One client at a time.
+// Listens on TCP and UDP, and serves one client at a time.
 class ScriptedDirectory final {
 public:
     struct Reply {
-        // One datagram each, over UDP.
+        // The bytes to send, piece by piece. Over UDP each piece is one datagram.
         std::vector<std::string> pieces;
         bool hangUp = false;
     };
-    // Gets a request and its number. Runs on the server's thread.
+    // Gets a request and its message id, and returns the reply. Runs on the server's thread.
     using Script = std::function<Reply(std::string_view request, char id)>;
 
     explicit ScriptedDirectory(Script script, const std::string& address = "127.0.0.1",
@@ -95,7 +95,7 @@ public:
     int connections() const { return m_connections; }
 
 private:
-    // Takes the first request off what was received; empty while a part of it is missing.
+    // Removes the first request from `received` and returns it; empty while it is incomplete.
     static std::string takeRequest(std::string& received) {
         const std::string_view bytes = received;
         if (bytes.size() < 6) return {};

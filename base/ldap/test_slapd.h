@@ -16,7 +16,7 @@ namespace zorv {
 // time and refuses to make larger pages.
 class TestSlapd final {
 public:
-    // `users`: how many there are below OU=many.
+    // `users` is the number of entries to create below OU=many.
     explicit TestSlapd(int users = 0, const std::string& address = "127.0.0.1")
         : m_folder("/tmp/slapd." + address), m_daemon(prepare(m_folder, users, address)) {
         LDAPBinding probe;

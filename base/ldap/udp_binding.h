@@ -1,5 +1,5 @@
-// A binding that asks one controller over UDP, without a connection or a logon. Controllers answer
-// for their own entry only, the root DSE, and do so within milliseconds.
+// A binding that asks one controller over UDP, without a bind. Controllers answer only for their
+// own entry, the root DSE, and do so within milliseconds.
 #pragma once
 
 #include <string>
@@ -10,11 +10,11 @@ namespace zorv {
 
 class UDPBinding final : public LDAPBinding {
 public:
-    // By name or address. Sends nothing.
+    // `server` is a name or an address. Nothing is sent yet.
     explicit UDPBinding(const std::string& server);
 
-    // Each request has a socket of its own, so that no late answer to an earlier one can be taken
-    // for the answer. These two read the root DSE, whatever the scope.
+    // These read the root DSE; the scope is ignored. Each request uses a new socket, so that a late
+    // answer to an earlier request can't be taken for its answer.
     ADObject fetch(const FetchRequest& request) override;
     ADObjectList search(const SearchRequest& request) override;
 

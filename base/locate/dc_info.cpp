@@ -23,7 +23,7 @@ using std::chrono::seconds;
 
 nanoseconds configuredTimeout() { return Props().getTimeout(PN::QUORAD_UDP_TIMEOUT, 15); }
 
-// False when this program has no background queue.
+// Posts a new sniff to the background queue. Returns false when this program has no such queue.
 bool renewLater(const DCInfo& dc) {
     const auto renew = [name = dc.name, domain = dc.domain] {
         LOG(logger, DEBUG, "Async netstate reload for %s", name.c_str());
@@ -51,7 +51,7 @@ std::string lastTwoLabels(const std::string& domain) {
     return before == std::string::npos ? domain : domain.substr(before + 1);
 }
 
-// For a KDC that can't say more about itself.
+// Fills the record of a KDC that doesn't answer the LDAP ping.
 void fillKdcInfo(DCInfo& dc, const std::string& domain, std::string forest) {
     constexpr seconds UNKNOWN{10};
     dc.ping = UNKNOWN;
@@ -68,7 +68,7 @@ DCInfo pingDC(std::string_view name, std::string_view domain, nanoseconds timeou
               Deadline deadline) {
     const std::string asked = lower(domain);
     DCInfo dc{.name = lower(name), .pinged = monotonicNow(), .domain = asked};
-    // Which of its addresses can be reached is about to turn out.
+    // No route check: the pings below show which address can be reached.
     const HostentPtr host = IntegratedLookup(dc.name, LookupBy::name, RouteCheck::no, deadline);
     if (!hasAddresses(host)) {
         LOG(logger, DEBUG, "DC %s can not be resolved", dc.name.c_str());
@@ -108,7 +108,7 @@ DCInfo pingDC(std::string_view name, std::string_view domain, nanoseconds timeou
 DCInfoPtr completeDCInfo(DCInfo dc, std::optional<ServiceType> purpose, Deadline deadline) {
     if (dc.up && !isMitRealmSlot()(dc.domain)) ProbePorts(dc, purpose, deadline);
     const auto record = std::make_shared<const DCInfo>(std::move(dc));
-    // What was cut short says nothing about the controller.
+    // A sniff that the deadline cut short says nothing about the controller.
     if (!deadline.hasPassed()) networkState().UpdateDCInfo(record);
     return record;
 }

@@ -1,4 +1,5 @@
-// What is known about one controller, and asking it.
+// The record of one domain controller, and sniffing it: an LDAP ping followed by probes of its
+// services.
 #pragma once
 
 #include <chrono>
@@ -15,63 +16,65 @@
 namespace zorv {
 
 struct DCInfo {
-    // Whether it answered when it was asked last. If not, all but the first three may be empty,
-    // and the domain is the one that it was asked for.
+    // Whether the controller answered when it was last asked. If not, only `name` and `pinged` are
+    // sure to be set, and `domain` is the domain that it was asked for.
     bool up = false;
-    // As it was asked for, in lower case.
+    // The host name under which it was asked, in lower case.
     std::string name{};
     Clock::Monotonic pinged{};
-    // How long the answer took.
+    // How long the answer to the LDAP ping took.
     std::chrono::duration<double> ping{};
     // The IPv4 address at which it answered.
     std::string address{};
 
-    // Names in lower case.
+    // The DNS and NetBIOS names from its answer, in lower case.
     std::string domain{};
     std::string forest{};
     std::string nbDomain{};
     std::string nbHost{};
-    // Its own site, this host's, and the one nearest to that; empty when the controller didn't say.
+    // The controller's site, this host's site, and the site closest to this host's. Each is empty
+    // when the controller didn't name it.
     std::string site{};
     std::string clientSite{};
     std::string nextClosestSite{};
 
     // DSFlag values.
     uint32_t flags = 0;
-    // The bits of the services that it has, but which can't be reached from here.
+    // The set of services (see Service::bit) that it offers, but that can't be reached from here.
     unsigned blockedServices = 0;
-    // The bits of the services that nobody has needed yet, and that were therefore not tried.
+    // The set of services that have not been probed, because no search has needed them yet.
     unsigned untriedServices = 0;
 
     bool has(DSFlag flag) const { return flags & flag; }
     bool isBlocked(ServiceType service) const { return blockedServices & serviceOf(service).bit(); }
 };
-// Records are replaced, never changed: who holds one can go on reading it.
+// Records are replaced, never changed, so a holder can read one without a lock.
 using DCInfoPtr = std::shared_ptr<const DCInfo>;
 
 enum class Sniff : bool { never, ifNeeded };
 
-// What is known about the controller; null when nothing is. `ifNeeded` asks it unless it is known
-// to be up, and then never returns null. Throws DNSUnavailableException when its name can't be
-// looked up, which isn't the same as there being no such name.
+// The record of the controller `name`, however old; null when there is none. `Sniff::ifNeeded`
+// sniffs the controller unless it is known to be up, and never returns null. It throws when DNS
+// could not be asked for the name; a name that doesn't exist gives a record that is not `up`.
 DCInfoPtr getDCInfo(std::string_view name, Sniff sniff, Deadline deadline = Deadline::never());
 
-// Where to connect to the controller: at the address where it answered last, or by its name when
-// that isn't known. A look-up might have to wait for the very controller that has just died.
+// The address at which the controller answered last, or its name when it isn't known to be up. This
+// avoids a DNS look-up, which might have to wait for the very controller that has just died.
 std::string whereToFind(std::string_view name);
 
-// Asks the controller who it is, tries its services, and remembers what came of it. `pingTimeout`
-// is for the first of these; the domain may be left out. With a `purpose`, only what that service
-// needs is tried. Throws as `getDCInfo`.
+// Pings the controller, probes its services, and stores and returns the new record. `pingTimeout`
+// limits the ping; `domain` may be empty. With a `purpose`, only the ports that this service needs
+// are probed. Throws as `getDCInfo` does.
 DCInfoPtr SniffDC(std::string_view name, std::string_view domain,
                   std::chrono::nanoseconds pingTimeout, Deadline deadline = Deadline::never(),
                   std::optional<ServiceType> purpose = std::nullopt);
 
-// " LDAP KPasswd"; empty when none is blocked.
+// The labels of the blocked services, such as " LDAP KPasswd"; empty when none is blocked.
 std::string blockedServicesText(const DCInfo& dc);
 
-// Replaces the host names in "dc1:88 dc2" by the addresses at which these controllers answered
-// last. Those that aren't known are left out; a list with an address in it stays as it is.
+// Replaces the host names in a list such as "dc1:88 dc2" with the addresses at which these
+// controllers answered last. Unknown and dead controllers are left out. A list that already has an
+// address in it is returned unchanged.
 std::string HostPortNamesToIPAddrs(std::string_view names);
 
 }  // namespace zorv

@@ -28,7 +28,7 @@ LogCategory logger("network.state");
 
 using std::chrono::seconds;
 
-// One search. It goes from source to source until one of them has given a server that will do.
+// One search for controllers. It tries source after source until one gives a usable server.
 class Discovery final {
 public:
     Discovery(const std::string& domain, ServiceType service, GetDCFlags flags, Deadline deadline,
@@ -39,22 +39,22 @@ public:
           m_deadline(deadline),
           m_preferSystemCopy(preferSystemCopy) {}
 
-    // Best first.
+    // Runs the search and returns the usable servers, best first.
     LiveServers GetDomainControllersFromDNS();
 
 private:
     bool has(GetDCFlags flag) const { return m_flags & flag; }
 
-    // Empty when there is none.
+    // The stored favorite; empty when there is none or it is known to be dead.
     std::string findFavorite() const;
-    // Nothing when nobody is listed there, or when that could not be asked.
+    // The servers listed for `site`. Nothing when there are none or the look-up failed.
     std::optional<ServerList> lookUp(const std::string& site);
     bool addServers(const std::string& site);
     void addConfiguredCatalogs(const std::string& site);
     void add(ServerEntry server);
     void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
     std::vector<std::string> findSites();
-    // Takes those that were added and returns the ones that will do.
+    // Sniffs the candidates added so far, returns the usable ones, and empties the candidate list.
     LiveServers choose(GetDCFlags more = GETDC_FLAGS_NONE, Rounds rounds = Rounds::all);
     LiveServers ask(const ServerList& servers, GetDCFlags flags, Rounds rounds = Rounds::all);
 
@@ -64,7 +64,7 @@ private:
     const Deadline m_deadline;
     const bool m_preferSystemCopy;
     ServerList m_added;
-    // Why some source could not be asked, or some server not be judged.
+    // The last failure to ask a source or to resolve a server. It is thrown when nothing is found.
     std::exception_ptr m_failure;
 };
 
@@ -85,12 +85,12 @@ LiveServers Discovery::GetDomainControllersFromDNS() {
         if (!found.empty()) return found;
     }
     LOG(logger, DEBUG, "NST:GetDCsFromDNS: get DCs in any sites.");
-    // Where even DNS is out of reach, this would only take more time.
+    // After a failed DNS look-up, reading the configuration would only take more time.
     if (!addServers("") && !m_failure && m_service == ServiceType::gc)
         addConfiguredCatalogs(sites.empty() ? "" : sites.front());
     found = choose();
     if (found.empty() && asksFavorite) {
-        // It may be slow, and is better than nobody.
+        // The favorite may just be slow, and a slow controller is better than none.
         add(favorite);
         found = choose(GETDC_FLAGS_DEEP_SWEEP | GETDC_FLAGS_DONT_READ_CACHE);
     }
@@ -146,8 +146,8 @@ void Discovery::add(ServerEntry server) {
     if (std::ranges::none_of(m_added, isSame)) m_added.push_back(std::move(server));
 }
 
-// This host's site and the next closest one. As long as one of them isn't known, a controller is
-// asked.
+// The names of this host's site and of the next closest site. When one of them isn't known, a
+// controller is asked.
 std::vector<std::string> Discovery::findSites() {
     const bool wantsNext = Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED, true);
     DomainSites sites = getDomainSites(m_domain, m_domain == getKsetDomain());
@@ -189,14 +189,14 @@ LiveServers Discovery::ask(const ServerList& servers, GetDCFlags flags, Rounds r
     }
 }
 
-// Reading, tickets and password changes are one to this host: it wants all three of one controller.
+// LDAP, KDC and kpasswd share their favorite, so that this host uses one controller for all three.
 ServiceType groupOf(ServiceType service) {
     return service == ServiceType::kdc || service == ServiceType::kpasswd ? ServiceType::ldap
                                                                           : service;
 }
 
-// The best one is from now on the favorite for the service that was asked for, and for those that
-// have none yet.
+// Makes the best of `dcs` the favorite for the service `asked`, and for each service that has no
+// favorite yet.
 void updateFavorites(FavoriteDCs& favorites, ServiceType asked, const std::vector<DCInfoPtr>& dcs) {
     for (const Service& service : SERVICES) {
         FavoriteDC& favorite = favorites[static_cast<size_t>(service.type)];
@@ -212,7 +212,7 @@ void updateFavorites(FavoriteDCs& favorites, ServiceType asked, const std::vecto
     }
 }
 
-// What this search has found is where the next one starts, in whichever process.
+// Stores what a search has found, so that the next search of any process starts there.
 void saveDC(const std::string& domain, ServiceType service, GetDCFlags flags,
             const LiveServers& found) {
     std::vector<DCInfoPtr> dcs;

@@ -1,8 +1,9 @@
 // Finding the controllers of a domain.
 //
-// The controller that served this host last comes first, then those of the host's site and of the
-// next closest one, then all others. Each is asked before it is recommended. Tell with
-// `reportSuccess` and `reportFailure` how it went, since the next search heeds that.
+// The favorite, which is the controller that served this host last, comes first. Then come the
+// controllers of the host's site, those of the next closest site, and all others. Each is sniffed
+// before it is returned. Call `reportSuccess` or `reportFailure` after using a controller, since
+// the next search takes that into account.
 #pragma once
 
 #include <string>
@@ -14,50 +15,51 @@
 
 namespace zorv {
 
-// Scripts know these names and numbers too.
+// The options of a search. Scripts use the same names and numbers.
 enum GetDCFlags : unsigned {
     GETDC_FLAGS_NONE = 0,
-    // All that can be used, not just the best one.
+    // Return all usable controllers, not just the best one.
     GETDC_FLAGS_GET_ALL = 0x01,
     GETDC_FLAGS_WRITABLE = 0x02,
-    // Without asking the controllers. Nothing is remembered then.
+    // Return the candidates without sniffing them. No favorite is stored then.
     GETDC_FLAGS_NO_LIVE_TEST = 0x04,
-    // Asks even those that are known to be up.
+    // Sniff even the controllers that are known to be up or dead.
     GETDC_FLAGS_DONT_READ_CACHE = 0x08,
-    // No preference for the controller that served last.
+    // Don't prefer the favorite.
     GETDC_FLAGS_IGNORE_KSET = 0x10,
-    // Gives slow controllers more time.
+    // Give slow controllers more time: use `dc.deep.sweep.pattern`.
     GETDC_FLAGS_DEEP_SWEEP = 0x20,
-    // The quickest first, when the configuration allows it.
+    // Put the quickest controller first, if `dc.speed.sort` is set.
     GETDC_FLAGS_SPEED_SORT = 0x40,
-    // With GET_ALL: those of all sites.
+    // With GET_ALL: return the controllers of all sites.
     GETDC_FLAGS_ANY_SITE = 0x80,
 };
 constexpr GetDCFlags operator|(GetDCFlags a, GetDCFlags b) {
     return static_cast<GetDCFlags>(static_cast<unsigned>(a) | b);
 }
 
-// The controllers of the domain that offer the service, best first. Empty when there are none.
-// Throws what DNS look-ups throw when nobody could tell, TimeoutException when the deadline passed
-// before one was found, and BaseException for a service that an MIT realm can't have.
-// `preferSystemCopy` starts with the controller that served root last, not with the caller's own.
+// The controllers of `domain` that offer `service`, best first; empty when there are none. Throws
+// the exception of a failed DNS look-up when none was found because of it, TimeoutException when
+// the deadline passed first, and BaseException for a service that an MIT realm can't have.
+// `preferSystemCopy` starts with root's favorite in place of the calling user's.
 ServerList getDCsForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE,
                            Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
-// The name of the best one, of the joined domain when `domain` is empty. `otherwise` when none can
-// be found; the log says why.
+// The name of the best controller; an empty `domain` means the joined domain. Returns `otherwise`
+// when none is found, and logs a failure instead of throwing.
 std::string getDCForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE, std::string_view otherwise = {},
                            Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
-// How the use of a controller went. One that failed is taken for dead until it is asked again, and
-// stays behind the others for an hour (`dc.penalty.time`).
+// These record how the use of a controller went. After a failure the controller counts as dead
+// until it is sniffed again, and comes after the others for an hour (`dc.penalty.time`).
 void reportSuccess(std::string_view server);
 void reportFailure(std::string_view server);
 
-// For a timer of a long-running program: searches anew where the last time is long ago, and forgets
-// controllers that weren't met since.
+// Searches again in the domains whose last sweep is older than `domain.live.cache.refresh` (for
+// dead domains: `domain.dead.cache.refresh`), and drops old controller records. It is meant for a
+// timer of a long-running program.
 void refresh();
 
 }  // namespace zorv

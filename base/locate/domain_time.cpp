@@ -23,7 +23,7 @@ bool domainSetTime(const std::string& domain) {
             setTime(server.name);
             return true;
         } catch (const SystemException& e) {
-            // The clock can't be set, by whichever server.
+            // Most likely the clock can't be set, and another server would not help.
             reason = e.what();
             break;
         } catch (const ZORVException& e) {

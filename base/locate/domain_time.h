@@ -1,12 +1,12 @@
-// The time of the domain.
+// Time synchronization with the domain.
 #pragma once
 
 #include <string>
 
 namespace zorv {
 
-// Sets this host's clock by a time server of the domain. False when that didn't work; the log says
-// why.
+// Sets this host's clock from a time server of `domain`. Logs the reason and returns false when
+// that fails.
 bool domainSetTime(const std::string& domain);
 
 }  // namespace zorv

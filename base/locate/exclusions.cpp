@@ -20,7 +20,8 @@ bool matches(const ValueListPtr& patterns, std::string_view name) {
     return matchesAnyPattern(*patterns, name, Case::ignored);
 }
 
-// Administrators also list controllers by short name, alias or address.
+// Whether `entry` resolves to `dc`. Administrators also list controllers by short name, alias or
+// address.
 bool isNameOf(const std::string& entry, std::string_view dc, Deadline deadline) {
     try {
         const HostentPtr host = searchDomainLookup(entry, false, RouteCheck::no, deadline);

@@ -1,4 +1,4 @@
-// Domains and controllers that the configuration keeps this host away from.
+// The domains and controllers that the configuration forbids this host to use.
 #pragma once
 
 #include <string_view>
@@ -8,16 +8,17 @@
 
 namespace zorv {
 
-// The joined domain never is.
-// Throws ConfFileException while the file of such a list is refused.
+// Whether the configuration excludes `domain`. The joined domain is never blocked. Throws
+// ConfFileException while the file behind one of the domain lists is refused as unsafe.
 bool isDomainBlocked(std::string_view domain);
 
-// Whether a controller may not be used for the domain, be it that its name is excluded or that the
-// configuration lists others.
+// Whether the controller `dc` may not be used for `domain`: it matches `dns.block`, or
+// `dns.dc.DOMAIN` (for global catalogs `dns.gc.DOMAIN`) lists only other servers.
 bool isDCBlocked(std::string_view dc, std::string_view domain, ServiceType service,
                  Deadline deadline = Deadline::never());
 
-// False for realms and trusts of which only the tickets matter.
+// Whether the domain has a directory that this host can read. False for MIT realms and for
+// outbound-only trusts, which only issue tickets.
 bool isDirectoryDomain(std::string_view domain);
 
 }  // namespace zorv

@@ -11,11 +11,11 @@ namespace zorv {
 
 static LogCategory logger("dns.findkdc");
 
-// Null when the thread has chosen none, or when that one can't be used.
+// The KDC that the thread is pinned to; null when there is none or it can't be used.
 static DCInfoPtr forcedKdcOf(const std::string& domain, bool writable) {
     const std::string name = getForcedKdc(domain);
     if (name.empty()) return nullptr;
-    // One that has just failed is not waited for again with every request.
+    // Use the cached record, so that not every request waits again for a KDC that has just failed.
     DCInfoPtr dc = internalGetDCInfo(name);
     if (!dc) dc = getDCInfo(name, Sniff::ifNeeded);
     return dc->up && (!writable || dc->has(DS_WRITABLE)) ? dc : nullptr;
@@ -34,7 +34,7 @@ std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service) {
     const ServiceType type = service == KdcService::kdc ? ServiceType::kdc : ServiceType::kpasswd;
     const GetDCFlags flags = writable ? GETDC_FLAGS_WRITABLE : GETDC_FLAGS_NONE;
     ServerList found = getDCsForDomain(domain, type, flags);
-    // Those that are taken for dead may be back.
+    // Controllers that count as dead may be back.
     if (found.empty()) found = getDCsForDomain(domain, type, flags | GETDC_FLAGS_DONT_READ_CACHE);
     std::vector<KdcServer> servers;
     for (const ServerEntry& server : found)

@@ -1,4 +1,4 @@
-// Where the Kerberos library finds its controllers.
+// The KDC locator, through which the Kerberos library finds its servers.
 #pragma once
 
 #include <string>
@@ -8,7 +8,8 @@
 
 namespace zorv {
 
-// The one that the calling thread has chosen for the realm, else the best one of the domain.
+// The KDC or password server for `realm`: the one that the calling thread is pinned to, else the
+// best controller of the domain.
 std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service);
 
 }  // namespace zorv

@@ -41,7 +41,7 @@ int probeKdcOverUdp(const std::string& address, Deadline deadline) {
     kdc.sin_family = AF_INET;
     kdc.sin_port = htons(serviceOf(ServiceType::kdc).port);
     kdc.sin_addr.s_addr = inet_addr(address.c_str());
-    // Being connected, it hears nobody else.
+    // A connected socket receives datagrams from this KDC only.
     const Descriptor descriptor(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (descriptor < 0) return errno;
     if (const int error = connectWithTimeout(descriptor, kdc, deadline)) return error;

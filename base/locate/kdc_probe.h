@@ -1,4 +1,4 @@
-// A sign of life from a KDC over UDP.
+// Probing a KDC over UDP.
 #pragma once
 
 #include <string>
@@ -7,8 +7,8 @@
 
 namespace zorv {
 
-// Sends a request that no KDC grants. Returns 0 when it says so, ETIME when it stays silent, else
-// an errno value.
+// Sends a request that no KDC grants. Returns 0 when any answer comes, ETIME when the KDC stays
+// silent, and another errno value for any other failure.
 int probeKdcOverUdp(const std::string& address, Deadline deadline);
 
 }  // namespace zorv

@@ -26,7 +26,8 @@ void saveToKset(std::string_view name, std::string_view value) {
     }
 }
 
-// One line for each service: "LDAP:dc1.example.com,dc1.example.com". A name alone stands for all.
+// The setting has one line for each service: "LDAP:dc1.example.com,dc1.example.com". A single name
+// is the favorite for all services.
 FavoriteDCs getDCListFromKset(std::string_view domain, bool preferSystemCopy) {
     const std::string text = loadSettingWithDefault(settingOf(domain), "", preferSystemCopy);
     LOG(logger, TRACE, "NST:getDCListFromKset: %s", text.c_str());

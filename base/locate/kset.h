@@ -1,4 +1,4 @@
-// The settings that searches read and leave behind.
+// The settings ("kset" files) that searches for controllers read and write.
 #pragma once
 
 #include <array>
@@ -13,23 +13,24 @@ namespace zorv {
 // The joined domain in lower case; empty when this host hasn't joined any.
 std::string getKsetDomain();
 
-// What can't be kept is found again next time, so failures are only logged.
+// Stores a setting. A failure is only logged, since the next search finds the value again.
 void saveToKset(std::string_view name, std::string_view value);
 
-// The controllers that served a domain last: any one, and one that can be written to.
+// The controllers that last served one service of a domain: `any` one, and a `writable` one.
 struct FavoriteDC {
     std::string any{};
     std::string writable{};
 };
-// One for each service, in the order of SERVICES.
+// One entry for each service, in the order of SERVICES.
 using FavoriteDCs = std::array<FavoriteDC, SERVICES.size()>;
 
-// Other users than root keep lists of their own; `preferSystemCopy` reads root's first.
+// Reads the favorites from the setting "dc.DOMAIN". Users other than root have lists of their own;
+// `preferSystemCopy` reads root's list first.
 FavoriteDCs getDCListFromKset(std::string_view domain, bool preferSystemCopy = false);
 void saveDCListToKset(std::string_view domain, const FavoriteDCs& favorites);
 
-// The controller that served last, of the joined domain when `domain` is empty. Empty when there is
-// none, or when it may not be used.
+// The favorite controller for `service`; an empty `domain` means the joined domain. Returns an
+// empty text when there is no favorite or it is blocked.
 std::string getDCFromKset(std::string_view domain, ServiceType service, bool writable,
                           Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 

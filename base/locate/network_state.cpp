@@ -40,7 +40,7 @@ long minutesSince(Clock::Monotonic time) {
     return std::chrono::floor<minutes>(monotonicNow() - time).count();
 }
 
-// As local time, by the wall clock of now.
+// Converts a monotonic time to local time as text, using the wall clock as it stands now.
 std::string timeText(const std::optional<Clock::Monotonic>& time) {
     if (!time) return "";
     const auto age = std::chrono::round<seconds>(monotonicNow() - *time);
@@ -160,7 +160,7 @@ void NetworkState::saveDCs(std::string_view domain, const std::vector<DCInfoPtr>
     DomainState& known = m_domainMap[key];
     known.dead = dcs.empty();
     if (deep) known.swept = monotonicNow();
-    // The best one comes first, and shall stay.
+    // Go backwards, so that the best controller, which comes first, is the one that stays.
     for (const DCInfoPtr& dc : dcs | std::views::reverse) {
         if (dc->has(DS_KDC)) known.dc = dc;
         if (dc->has(DS_GC)) known.gc = dc;

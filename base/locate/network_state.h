@@ -1,6 +1,6 @@
-// The process's memory of the controllers that it has met, of their domains and sites.
+// What this process knows about the controllers that it has met, and about their domains and sites.
 //
-// Searches keep their own references to what they found, so it can be forgotten at any time.
+// Searches keep their own references to the records, so the state can be flushed at any time.
 #pragma once
 
 #include <map>
@@ -22,17 +22,19 @@ struct SiteMapEntry {
     std::string NextClosestSite{};
 };
 
+// What the searches of one domain have found.
 struct DomainState {
-    // The controllers in use; null until one was found.
+    // The KDC and the global catalog in use; each is null until one was found.
     DCInfoPtr dc{};
     DCInfoPtr gc{};
     std::string forest{};
-    // Nobody answered when the domain was searched last.
+    // Whether the last search of the domain found no controller.
     bool dead = false;
     Clock::Monotonic swept = monotonicNow();
 };
 using DomainMap = std::map<std::string, DomainState, std::less<>>;
 
+// How the uses of one controller went, as `reportSuccess` and `reportFailure` were told.
 struct DCStat {
     unsigned successes = 0;
     unsigned failures = 0;
@@ -40,42 +42,44 @@ struct DCStat {
     std::optional<Clock::Monotonic> lastFailure{};
 };
 
-// Names are taken in any case.
+// Any thread may call. Names are compared without regard to case.
 class NetworkState final {
 public:
-    // What is known, however old.
+    // The controller's record, however old; null when there is none.
     DCInfoPtr findDC(std::string_view name) const;
+    // Stores the record, replacing an older one of the same controller.
     void UpdateDCInfo(DCInfoPtr dc);
 
     void reportSuccess(std::string_view dc);
-    // Also takes the controller for dead.
+    // Counts a failure, and marks the controller as dead.
     void reportFailure(std::string_view dc);
     DCStat getDCStat(std::string_view dc) const;
 
     SiteMapEntry getSiteMapEntry(std::string_view domain) const;
     void setSiteMapEntry(std::string_view forest, SiteMapEntry sites);
 
-    // What a search for a domain's controllers has found: nobody when the list is empty. A deep one
-    // counts as the domain's sweep.
+    // Stores what a search of `domain` has found; an empty list marks the domain as dead. A `deep`
+    // search also sets the time of the domain's last sweep.
     void saveDCs(std::string_view domain, const std::vector<DCInfoPtr>& dcs, bool deep);
     DomainMap copyDomainMap() const;
 
-    // Forgets controllers and domains, and what DNS said. Sites and statistics stay.
+    // Forgets all controllers and domains, and empties the DNS cache. Sites and statistics stay.
     void flush();
-    // For a controller whose record has turned out to be wrong. So may be those of others.
+    // Call this when the record of `dc` has turned out to be wrong. It flushes everything, since
+    // other records may be wrong too.
     void flushDC(std::string_view dc);
-    // Forgets controllers that were met too long ago.
+    // Forgets the controllers that were last pinged more than `domain.live.cache.refresh` ago.
     void purge();
 
-    // For diagnostics.
+    // The whole state as text, for diagnostics.
     std::string dumpNetworkState() const;
 
 private:
-    // With the lock held.
+    // The forest of `domain`, or `domain` itself when that isn't known. The caller holds `m_mutex`.
     const std::string& forestOf(const std::string& domain) const;
 
     mutable std::mutex m_mutex;
-    // Their keys are in lower case.
+    // The keys of these maps are in lower case.
     std::map<std::string, SiteMapEntry, std::less<>> m_siteMap;
     DomainMap m_domainMap;
     std::map<std::string, DCInfoPtr, std::less<>> m_dcMap;

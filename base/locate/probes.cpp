@@ -63,7 +63,7 @@ bool needsPasswordChange(const DCInfo& dc) {
     return false;
 }
 
-// These return which of the `services` don't answer.
+// These three return the set of those `services` that don't answer.
 
 unsigned probeTcpServices(const DCInfo& dc, unsigned services, Deadline deadline) {
     unsigned wanted = services & KDC && !TryKerbUdp(dc.address, deadline) ? KDC : 0;
@@ -112,8 +112,9 @@ unsigned probeTimeService(const DCInfo& dc, unsigned services, Deadline deadline
     return NTP;
 }
 
-// What a controller must be, as the services whose flags it needs, and what must be open. A service
-// is of no use without the tickets for it, nor a ticket without the means to renew a password.
+// What a service needs of a controller, as two sets of services: those that it must announce in its
+// flags, and those whose ports must be open. A service is of no use without tickets for it, and
+// tickets are of no use without the means to change a password.
 struct Needs {
     unsigned flags;
     unsigned open;

@@ -1,4 +1,4 @@
-// A controller as callers get it: where a service is offered.
+// One server in the result of a search for controllers.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,19 @@
 namespace zorv {
 
 struct ServerEntry {
-    // In lower case.
+    // The host name, in lower case.
     std::string name;
-    // 0 is the service's own port.
+    // 0 stands for the service's default port.
     uint16_t port = 0;
-    // From the service record: the lowest priority first, then the highest weight.
+    // These come from the SRV record. The lowest priority is preferred, then the highest weight.
     uint16_t priority = 0;
     uint16_t weight = 0;
 };
 using ServerList = std::vector<ServerEntry>;
 
-// "dc1.example.com:389", without the port when there is none.
+// "dc1.example.com:389", or only the name when the port is 0.
 std::string hostPortString(const ServerEntry& server);
-// The names, for the log.
+// The servers' names, separated by commas, for the log.
 std::string serverListToString(const ServerList& servers);
 
 }  // namespace zorv

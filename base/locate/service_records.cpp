@@ -25,7 +25,7 @@ ServerList resolveConfigured(const ValueList& names, uint16_t port, Deadline dea
             failure = std::current_exception();
         }
     }
-    // The others will do. Without any it matters that one may exist.
+    // A failed look-up matters only when no other server was resolved.
     if (servers.empty() && failure) std::rethrow_exception(failure);
     return servers;
 }

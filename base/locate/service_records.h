@@ -1,4 +1,4 @@
-// Who offers a service in a domain: what the configuration says, else DNS.
+// Lists the servers of a service in a domain: from the configuration, else from DNS SRV records.
 #pragma once
 
 #include <optional>
@@ -11,14 +11,14 @@
 
 namespace zorv {
 
-// In the order of the answer; those of the site only, when there is one. Nothing when DNS knows no
-// server that may be used. Empty when the configuration names servers, none of which exists. Throws
-// as the look-ups do when nobody could tell.
+// The servers of `service` in the order of the DNS answer, limited to `site` when that isn't empty.
+// Returns nothing when DNS lists no server that may be used, and an empty list when the
+// configuration names servers of which none exists. Throws the exception of a failed DNS look-up.
 std::optional<ServerList> PropLookup(ServiceType service, std::string_view domain,
                                      std::string_view site = {},
                                      Deadline deadline = Deadline::never());
 
-// The property that names the domain's servers, if the administrator has set it.
+// The configuration key that lists the domain's servers: "dns.dc.DOMAIN" or "dns.gc.DOMAIN".
 std::string configuredServersKey(ServiceType service, std::string_view domain);
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
-// The services for which controllers are looked up: one row each, for service records, settings,
-// probes and the log alike.
+// The services for which controllers are looked up. One table serves SRV look-ups, settings, probes
+// and the log.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@ namespace zorv {
 
 enum class ServiceType : uint8_t { ldap, gc, kdc, kpasswd, smb, ntp };
 
-// What a controller says it can do; DS_FLAG in [MS-ADTS].
+// The capabilities that a controller announces; DS_FLAG in [MS-ADTS].
 enum DSFlag : uint32_t {
     DS_GC = 0x4,
     DS_LDAP = 0x8,
@@ -23,16 +23,17 @@ enum DSFlag : uint32_t {
 
 struct Service {
     ServiceType type;
-    // In settings and in the log.
+    // The name in settings and in the log.
     const char* name;
-    // Where people read which services are blocked.
+    // The name in messages for people, such as the list of blocked services.
     const char* label;
-    // The service record that lists the controllers. File and time servers have none of their own.
+    // The first label of the SRV name that lists the servers. SMB and NTP have no record of their
+    // own.
     const char* record;
     uint16_t port;
     DSFlag flag;
 
-    // Stands for the service in a set.
+    // The service's bit in a set of services.
     constexpr unsigned bit() const { return 1U << static_cast<unsigned>(type); }
 };
 
@@ -49,7 +50,7 @@ inline constexpr unsigned ALL_SERVICES = (1U << SERVICES.size()) - 1;
 
 constexpr const Service& serviceOf(ServiceType type) { return SERVICES[static_cast<size_t>(type)]; }
 
-// By its name in any case.
+// The service with this `name`, in any case.
 std::optional<ServiceType> findService(std::string_view name);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// Waiting for many peers at once.
+// Runs work in parallel threads, to wait for many peers at once.
 #pragma once
 
 #include <signal.h>
@@ -13,10 +13,11 @@
 
 namespace zorv {
 
-// How many at most: enough for a site's controllers, and nothing that a firewall would mind.
+// The most threads at a time: enough for a site's controllers, and too few to alarm a firewall.
 constexpr size_t SIDE_BY_SIDE = 16;
 
-// Calls `work` with each of the items. When all is done it throws the last exception, if any.
+// Calls `work` with each of the `items`, in parallel. When all calls have ended, it throws the last
+// exception that one of them threw, if any.
 template <class Items, class Work>
 void sideBySide(Items&& items, const Work& work) {
     std::atomic<size_t> next{0};
@@ -32,17 +33,17 @@ void sideBySide(Items&& items, const Work& work) {
             }
         }
     };
-    // Signals are for the program's own threads.
+    // The new threads block all signals, which are meant for the program's own threads.
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     std::vector<std::jthread> others;
     try {
-        // This thread takes its turns too.
+        // The calling thread works too.
         while (others.size() + 1 < std::min(std::size(items), SIDE_BY_SIDE))
             others.emplace_back(takeTurns);
     } catch (const std::system_error&) {
-        // No more threads to be had: those that there are do it all.
+        // No more threads can be started, so the existing ones do all the work.
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     takeTurns();

@@ -53,7 +53,7 @@ DomainSites getDomainSites(std::string_view domain, bool useKset) {
 }
 
 void updateSites(const DCInfo& dc) {
-    // Old controllers name no site, and new ones none for a network that belongs to none.
+    // Old controllers name no site, and no controller does for a subnet that belongs to no site.
     if (dc.clientSite.empty()) return;
     const std::string configured = getSiteOverride(dc.forest);
     const SiteMapEntry sites{configured.empty() ? dc.clientSite : configured, dc.clientSite,

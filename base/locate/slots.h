@@ -1,4 +1,4 @@
-// What this folder asks of higher layers.
+// The upward calls of this folder, which higher layers fill at start-up.
 #pragma once
 
 #include <optional>
@@ -10,23 +10,24 @@
 
 namespace zorv {
 
-// Whether the agent is ending, so that searches shall end too.
+// Whether the agent is shutting down. Running searches end early then.
 Slot<bool()>& isShuttingDownSlot();
 
 // Whether the domain is a Kerberos realm without a directory.
 Slot<bool(const std::string& domain)>& isMitRealmSlot();
 
-// Whether the joined domain trusts this one, but not the other way round: of such a domain only the
-// tickets matter.
+// Whether the joined domain trusts `domain`, but not the other way round. This host can't read such
+// a domain's directory, and only uses its KDCs.
 Slot<bool(const std::string& domain)>& isOutBoundTrustSlot();
 
-// The domain's trustedDomain objects with these attributes. Nothing when nobody could be asked.
+// The domain's trustedDomain objects with these attributes. Nothing when the directory could not be
+// asked.
 Slot<std::optional<ADObjectList>(const std::string& domain,
                                  const std::vector<std::string>& attributes)>&
 domainTrustsSlot();
 
-// The host names of the forest's global catalogs as its configuration lists them, for domains whose
-// DNS doesn't. Throws when nobody could be asked. By default what DNS says is final.
+// The host names of the forest's global catalogs from its configuration partition, for domains
+// whose DNS lists none. Throws when the directory could not be asked. The default returns none.
 Slot<std::vector<std::string>(const std::string& domain, const std::string& site)>&
 catalogsFromConfigurationSlot();
 

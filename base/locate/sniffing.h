@@ -1,4 +1,4 @@
-// The steps of `SniffDC`, for searches that ask many controllers at once.
+// The steps of `SniffDC`, for searches that sniff many controllers at once.
 #pragma once
 
 #include <chrono>
@@ -10,16 +10,16 @@
 
 namespace zorv {
 
-// Asks the controller who it is. `up` in the result tells whether it answered in time. Throws when
-// its name can't be looked up.
+// Sends the LDAP ping and returns a record whose services are not probed yet. Its `up` tells
+// whether the controller answered in time. Throws when DNS could not be asked for the name.
 DCInfo pingDC(std::string_view name, std::string_view domain, std::chrono::nanoseconds timeout,
               Deadline deadline);
 
-// Tries the services of a controller that has answered, as `ProbePorts` does, and remembers it.
+// Probes the services of a controller that is up, as `ProbePorts` does, and stores the record.
 DCInfoPtr completeDCInfo(DCInfo dc, std::optional<ServiceType> purpose, Deadline deadline);
 
-// What is known, unless it is too old. Where there is a background queue the old record is given
-// out once more while that one asks the controller.
+// The controller's record; null when there is none or it has expired. When the background queue
+// exists, an expired record is still returned, and the queue is told to sniff the controller again.
 DCInfoPtr internalGetDCInfo(std::string_view name);
 
 }  // namespace zorv

@@ -1,10 +1,11 @@
-// To be called once, when a program starts.
+// Connects controller location to the lower layers.
 #pragma once
 
 namespace zorv {
 
-// From then on the Kerberos library gets its controllers from us, directory bindings connect where
-// a controller answered last, and the clock is set by the domain.
+// Call this once when a program starts. From then on the Kerberos library finds its KDCs through
+// us, LDAP bindings use the address at which a controller answered last, and `syncIfScheduled` sets
+// the clock from the domain.
 void startLocating();
 
 }  // namespace zorv

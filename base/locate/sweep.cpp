@@ -27,13 +27,13 @@ using std::chrono::seconds;
 
 struct Candidate {
     ServerEntry server;
-    // When it failed, unless that is long ago.
+    // When the server failed last, if that was within `dc.penalty.time`.
     Clock::Monotonic lastFailure{};
     bool isKnownDead = false;
-    // What came of the last ping, or why its name could not be looked up.
+    // The result of the last ping, or the failure of looking up the server's name.
     DCInfo ping{};
     std::exception_ptr failure{};
-    // Its whole record, once it has answered.
+    // The complete record, once the server has answered and its services are probed.
     DCInfoPtr dc{};
     bool isGood = false;
 
@@ -60,10 +60,10 @@ public:
           m_wantsAll(flags & (GETDC_FLAGS_GET_ALL | GETDC_FLAGS_DEEP_SWEEP) || sortsBySpeed(flags)),
           m_deadline(deadline) {}
 
-    // Returns after the first round that has found somebody.
+    // Runs one round for each time-out, and stops after the first round that finds a usable server.
     void run(Candidates& candidates, const std::vector<nanoseconds>& timeouts) const;
-    // Those who were silent count as dead from now on. Not so the ones behind the one that was
-    // found: they were only asked because it cost no time.
+    // Marks the silent candidates as dead. Those after the chosen server are spared: they were
+    // pinged only because that cost no extra time.
     void rememberDead(const Candidates& candidates) const;
 
 private:
@@ -98,17 +98,17 @@ void Sweep::ask(std::span<Candidate> group, nanoseconds timeout) const {
     for (Candidate& candidate : group) {
         if (candidate.dc || candidate.isKnownDead) continue;
         if (m_readsCache) readCache(candidate);
-        // Those behind it are not needed.
+        // The candidates after this one are not needed.
         if (candidate.isGood && !m_wantsAll) break;
         if (!candidate.dc && !candidate.isKnownDead) unknown.push_back(&candidate);
     }
-    // One that is known to be up lacks only the test of this search's services.
+    // A candidate that is known to be up needs no ping, only the probes for this service.
     sideBySide(unknown, [&](Candidate* candidate) {
         if (!candidate->ping.up) ping(*candidate, timeout);
     });
     std::erase_if(unknown, [](const Candidate* candidate) { return !candidate->ping.up; });
 
-    // The first one will nearly always do, so that the others need not be bothered.
+    // The first that answered is nearly always usable, so the others are probed only if it is not.
     const std::span<Candidate* const> answered(unknown);
     const size_t first = m_wantsAll ? answered.size() : std::min<size_t>(1, answered.size());
     tryServices(answered.first(first));
@@ -118,7 +118,7 @@ void Sweep::ask(std::span<Candidate> group, nanoseconds timeout) const {
 void Sweep::readCache(Candidate& candidate) const {
     const DCInfoPtr known = internalGetDCInfo(candidate.server.name);
     if (!known) return;
-    // Tickets of a domain that doesn't trust this one may be had where nothing else works.
+    // The KDC of an outbound-only trust may work even though it doesn't answer the LDAP ping.
     const bool isUp =
         known->up || (m_service == ServiceType::kdc && isOutBoundTrustSlot()(known->domain));
     if (known->up && !isProbedFor(m_service, *known)) {
@@ -158,7 +158,7 @@ void Sweep::rememberDead(const Candidates& candidates) const {
     }
 }
 
-// As many as the configuration allows, those that failed lately at the end.
+// At most `quorad.server.try.max` candidates. Those that failed within `dc.penalty.time` come last.
 Candidates chooseCandidates(const ServerList& servers) {
     size_t count = servers.size();
     const int limit = Props().getInt(PN::QUORAD_SERVER_TRY_MAX, 0);
@@ -188,7 +188,7 @@ LiveServers takeGood(Candidates& candidates) {
         else if (candidate.failure)
             failure = candidate.failure;
     }
-    // There may be a good one among those whose names nobody could tell.
+    // A server whose name could not be looked up may be usable, so "none" would be a guess.
     if (found.empty() && failure) std::rethrow_exception(failure);
     return found;
 }

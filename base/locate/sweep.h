@@ -1,4 +1,5 @@
-// Asking the candidates of a search, round after round until one of them will do.
+// The sweep: sniffs the candidates of a search in rounds with growing time-outs, until one is
+// usable.
 #pragma once
 
 #include <cstdint>
@@ -14,18 +15,19 @@ namespace zorv {
 
 struct LiveServer {
     ServerEntry server;
-    // Null when it wasn't asked.
+    // The server's record; null when it wasn't sniffed.
     DCInfoPtr dc;
 };
 using LiveServers = std::vector<LiveServer>;
 
-// How often those who are silent are asked. After a single round it is too early to take them for
-// dead.
+// Whether to run only the first round or all rounds. Servers that are silent in a single round are
+// not marked dead.
 enum class Rounds : uint8_t { first, all };
 
-// Those that answer and are good for the service, in the order given, but with those behind that
-// failed lately. The search is over when there is one, unless `flags` ask for all or for the
-// quickest. Throws when some name could not be looked up and none of the others will do.
+// Returns the `servers` that answer and can be used for `service`. They keep their order, but those
+// that failed within `dc.penalty.time` come last. The sweep ends with the first usable server,
+// unless `flags` ask for all, for a deep sweep or for the quickest. Throws when a DNS look-up
+// failed and no other server is usable.
 LiveServers SniffList(const ServerList& servers, std::string_view domain, ServiceType service,
                       GetDCFlags flags, Deadline deadline, Rounds rounds = Rounds::all);
 

@@ -1,4 +1,5 @@
-// How long controllers get to answer: round after round a little longer.
+// The time-outs that controllers get to answer the LDAP ping, one for each round of a sweep:
+// `dc.fast.sweep.pattern` and `dc.deep.sweep.pattern`.
 #pragma once
 
 #include <chrono>
@@ -9,6 +10,7 @@ namespace zorv {
 
 enum class SweepPattern : uint8_t { fast, deep };
 
+// Reads the pattern from the configuration. Invalid items are logged and left out.
 std::vector<std::chrono::nanoseconds> readSweepPattern(SweepPattern pattern);
 
 }  // namespace zorv

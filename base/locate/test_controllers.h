@@ -14,14 +14,14 @@
 
 namespace zorv {
 
-// What a controller says about itself and the host that asks.
+// What a test controller answers to the LDAP ping.
 struct PingAnswer {
     uint32_t flags = DS_LDAP | DS_KDC | DS_WRITABLE;
     std::string site = "Here";
     std::string clientSite = "Here";
     std::string nextClosestSite{};
     std::string domain = "corp.test";
-    // So many pings are lost first.
+    // How many pings are dropped before the first answer.
     int lost = 0;
 
     std::string message(char id) const {
@@ -42,7 +42,7 @@ struct PingAnswer {
     }
 };
 
-// Answers the LDAP ping and takes connections to the services, except where a firewall would be.
+// Answers the LDAP ping and accepts connections to its services, except those that are blocked.
 class TestController final {
 public:
     explicit TestController(const std::string& address, PingAnswer answer = {},

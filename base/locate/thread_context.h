@@ -1,4 +1,5 @@
-// What holds for the calling thread alone.
+// Per-thread state: the KDCs that a thread is pinned to, and flags that higher layers set while
+// they work.
 #pragma once
 
 #include <map>
@@ -9,21 +10,28 @@
 namespace zorv {
 
 struct NetThreadContext {
-    // The controller that gives this thread its tickets, by the domain's name in upper case.
+    // The KDC that this thread is pinned to for each domain, by the domain's name in upper case.
     std::map<std::string, std::string> forcedKdcs;
-    // No other controller is asked when that one is down.
+    // Whether no other KDC is asked when the pinned one is down.
     bool forcedKdcOnly = false;
-    // Tickets come from writable controllers only.
+    // Whether tickets must come from a writable controller.
     bool locatorMode = false;
 
-    // Marks that the directory's code sets and reads.
+    // The rest belongs to higher layers. Set the flags with ScopedThreadFlag.
+
+    // The thread fetches many objects for the cache, and skips the costly work on each user.
     bool bulkFillInProgress = false;
+    // The thread is deciding a user's shell, so the look-ups on the way must not start that again.
     bool setShellInProgress = false;
+    // The thread runs a queued refresh, so it does the work itself instead of queueing it again.
     bool backgroundRefresh = false;
+    // For the daemon's own threads: they don't wait for work that another thread is doing.
     bool isBackgroundThread = false;
+    // How often this thread has found a domain disconnected.
     int disconnectCount = 0;
 };
 
+// Despite its name: the calling thread's context.
 NetThreadContext& getCacheAccess();
 
 // Sets one of the calling thread's flags until the end of the scope, then restores its earlier
@@ -43,8 +51,10 @@ private:
     const bool m_before;
 };
 
+// Pins the calling thread to `kdc` for `domain`. Unless `forcedKdcOnly` is set, another KDC answers
+// when that one is down.
 void setForcedKdc(std::string_view domain, std::string_view kdc);
-// Empty when there is none.
+// The KDC that the calling thread is pinned to for `domain`; empty when there is none.
 std::string getForcedKdc(std::string_view domain);
 void clearForcedKdc(std::string_view domain);
 

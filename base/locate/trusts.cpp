@@ -19,7 +19,7 @@ std::string trustDomainName(const ADObject& trust) {
                                             : upper(trust.getString("cn"));
 }
 
-// Returns the names of trusted forests.
+// Logs the trusts of `domain`, and returns the names of the trusted forests among them.
 std::vector<std::string> logTrusts(const char* level, const std::string& domain) {
     const auto trusts = domainTrustsSlot()(
         domain, {"objectCategory", "cn", "trustAttributes", "trustDirection", "trustType"});

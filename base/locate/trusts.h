@@ -1,9 +1,10 @@
-// The domains that the joined one trusts.
+// Diagnostics for the trusts of the joined domain.
 #pragma once
 
 namespace zorv {
 
-// Writes them to the log, for diagnostics, together with those of trusted forests.
+// Logs the trusts of the joined domain and those of each trusted forest. Despite its name it
+// returns nothing.
 void getDomains();
 
 }  // namespace zorv

@@ -32,7 +32,7 @@ constexpr std::array SECRETS = std::to_array<std::string_view>({
     "userPassword",
 });
 
-// Their values are seconds since 1970.
+// Attributes whose values are seconds since 1970. Dumps show a date for them.
 constexpr std::array TIMES = std::to_array<std::string_view>({
     "_MembershipAcquired",
     "_UnixMembershipAcquired",
@@ -43,7 +43,7 @@ constexpr std::array TIMES = std::to_array<std::string_view>({
     "_hashTimestamp",
 });
 
-// With a blank behind it; empty when the time can't be shown.
+// `time` as local time, followed by a blank; empty when it can't be formatted.
 std::string shownTime(time_t time) {
     tm fields;
     char text[64];

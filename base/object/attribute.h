@@ -11,8 +11,8 @@
 
 namespace zorv {
 
-// Whether the attribute holds a password, a hash or a ticket. Values of these are never shown, in
-// no log and no dump.
+// Whether the attribute `name` holds a password, a hash or a ticket. The values of such attributes
+// are never shown in a log or a dump.
 bool isSecretAttribute(std::string_view name);
 
 class ADAttribute final {
@@ -21,33 +21,34 @@ public:
     using value_type = Values::value_type;
     using const_iterator = Values::const_iterator;
 
-    // Where values come from. What the program changed still has to go to the directory; what isn't
-    // in the object's serialized form makes that stale.
+    // Where values come from. Values from the `program` are dirty: they still have to be written to
+    // the directory. Values that are not `serialized` make the object's serialized form stale.
     enum class From { program, directory, serialized };
 
     ADAttribute() = default;
-    // One value; none for an empty text.
+    // An attribute with `text` as its only value, or without values when `text` is empty.
     ADAttribute(std::string text);
     ADAttribute(std::string_view text) : ADAttribute(std::string(text)) {}
     ADAttribute(const char* text) : ADAttribute(std::string(text)) {}
-    // "TRUE" or "FALSE", or the decimal text.
+    // An attribute with one value: "TRUE" or "FALSE" for a bool, else the number in decimal.
     template <std::integral Number>
     ADAttribute(Number number) : ADAttribute(toText(number)) {}
     ADAttribute(Values values);
 
     ADAttribute(const ADAttribute&) = default;
     ADAttribute(ADAttribute&&) = default;
-    // Takes over the values only, as the program's change; the name stays.
+    // Replaces the values with those of `other` and marks the attribute dirty. The name stays.
     ADAttribute& operator=(ADAttribute other);
 
     static ADAttribute withName(std::string_view name);
-    // As the object stores it.
+    // The attribute's name, spelt as the object stores it.
     const std::string& name() const { return m_name; }
 
+    // Adds a value, even an empty one.
     void addVal(std::string value, From from = From::program);
-    // The pieces between commas, trimmed; empty ones are left out.
+    // Splits `list` at its commas and adds each piece, trimmed. Empty pieces are left out.
     void addCList(std::string_view list, From from = From::program);
-    // An empty text adds nothing.
+    // Adds `text` as a value, unless it is empty.
     ADAttribute& operator+=(std::string_view text);
     ADAttribute& operator+=(const Values& values);
     const_iterator erase(const_iterator value);
@@ -59,35 +60,37 @@ public:
     size_t size() const { return m_values.size(); }
     bool empty() const { return m_values.empty(); }
 
-    // The first value. These throw SystemException when there is none.
+    // The first value. This and the conversions below throw SystemException when there is no value.
     operator const std::string&() const { return first(); }
-    // A text that begins with no number reads as 0. `toUInt` also takes "0x10" and "010".
+    // The first value as a number; 0 when it doesn't begin with one. `toUInt` also reads
+    // hexadecimal ("0x10") and octal ("010"), so use `getUnixId` for uids and gids.
     int toInt() const;
     unsigned toUInt() const;
     int64_t toInt64() const;
-    // Whether it is "TRUE", in any case.
+    // Whether the first value is "TRUE", in any case.
     bool toBool() const;
-    // Reads "20201221130500.0Z"; anything else, or a time before 1970, throws as well.
+    // The first value as a generalized time, such as "20201221130500.0Z". Throws SystemException
+    // for any other text and for a time before 1970.
     time_t toTime() const;
-    // Reads seconds since 1970.
+    // The first value as seconds since 1970.
     time_t toUnixTime() const { return toInt64(); }
 
-    // The same values in the same order, whatever the name.
+    // Attributes are equal when they have the same values in the same order. Names are ignored.
     friend bool operator==(const ADAttribute& a, const ADAttribute& b) {
         return a.m_values == b.m_values;
     }
 
-    // Changed by the program since the object was read.
+    // Whether the program has changed the values since the object was read.
     bool isDirty() const { return m_dirty; }
     void setClean() { m_dirty = false; }
-    // The same as in the object's serialized form.
+    // Whether the values are the same as in the object's serialized form.
     bool isSerialClean() const { return m_serialClean; }
     void setSerialClean(bool clean) { m_serialClean = clean; }
-    // Some values are missing: the directory sent a part of them.
+    // Whether values are missing because the directory sent only one range of them.
     bool truncated() const { return m_truncated; }
     void truncated(bool truncated) { m_truncated = truncated; }
 
-    // One line: the name, its marks and the values.
+    // Writes one line with the name, the marks "d" (dirty) and "s" (serial-clean), and the values.
     void dump(std::ostream& out) const;
 
 private:

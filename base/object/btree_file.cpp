@@ -19,8 +19,7 @@ namespace {
 
 constexpr uint32_t CACHE_SIZE = 16 << 20;
 constexpr uint32_t LOG_FILE_SIZE = 1 << 20;
-// Disks write blocks of this size whole or not at all, and the library counts on that for its
-// pages.
+// Disks write blocks of this size atomically, and Berkeley DB relies on that for its pages.
 constexpr uint32_t PAGE_SIZE = 4096;
 // More new pages than one change needs to split the tree from leaf to root.
 constexpr off_t SPLIT_PAGES = 16;
@@ -32,11 +31,12 @@ void logMessage(const DB_ENV*, const char*, const char* message) {
 
 void keepBreakdown(DB_ENV* environment, uint32_t event, void* information) {
     int& breakdown = *static_cast<int*>(environment->app_private);
-    // Only the first one tells the reason.
+    // Only the first panic event tells the reason.
     if (event == DB_EVENT_PANIC && breakdown == 0) breakdown = *static_cast<int*>(information);
 }
 
-// A full disk, missing rights, too many open files and the like have errno values of their own.
+// Whether the error means a damaged file. A full disk, missing rights, too many open files and the
+// like have errno values of their own.
 bool isDamage(int code) { return code < 0 || code == EINVAL || code == ENOENT; }
 
 int openFlags(BTreeFile::Mode mode) {
@@ -50,7 +50,7 @@ int openFlags(BTreeFile::Mode mode) {
     }
 }
 
-// False with errno.
+// Removes all files in the directory. Returns false and sets errno on failure.
 bool emptyDirectory(const std::string& path) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(path, error))
@@ -69,7 +69,7 @@ void require(bool done, const std::string& call) {
 
 std::string logOf(const std::string& path) { return path + ".log"; }
 
-// A folder in memory that only its maker can enter, removed with all that is in it.
+// A private temporary directory in memory. The destructor removes it with its contents.
 struct MemoryFolder {
     explicit MemoryFolder(const std::string& call) { require(mkdtemp(path.data()), call); }
     MemoryFolder(const MemoryFolder&) = delete;
@@ -114,7 +114,7 @@ BTreeFile::BTreeFile(const std::string& path, Mode mode, mode_t permissions)
     m_log.lock(log, m_call);
 
     if (mode == Mode::truncate || isMissing()) {
-        // In this order: a file without its log is damaged, a log without its file is nothing.
+        // The file goes first: a file without its log is damaged, a log without a file is harmless.
         require(unlink(path.c_str()) == 0 || errno == ENOENT, m_call);
         require(emptyDirectory(log), m_call);
         open();
@@ -177,7 +177,8 @@ int BTreeFile::prepareChange(size_t size) {
     return m_mode == Mode::read ? 0 : reservePages(size);
 }
 
-// Changed pages wait in the cache, and any later read may have to write them out to make room.
+// Reserves disk space for the pages of a change. Changed pages wait in the cache, and any later
+// read may have to write them out, which must not fail on a full disk.
 int BTreeFile::reservePages(size_t size) {
     DB_MPOOLFILE* pages = m_tree->get_mpf(m_tree.get());
     db_pgno_t last = 0;
@@ -187,7 +188,7 @@ int BTreeFile::reservePages(size_t size) {
     int file = -1;
     if (const int error = m_tree->fd(m_tree.get(), &file)) return error;
     const off_t end = needed + RESERVE_STEP;
-    // Some file systems can't promise room. There the write itself has to tell.
+    // Some file systems can't reserve space. There a full disk shows only at the write.
     if (fallocate(file, FALLOC_FL_KEEP_SIZE, m_reserved, end - m_reserved) != 0 &&
         (errno == ENOSPC || errno == EDQUOT))
         return errno;
@@ -212,7 +213,7 @@ bool BTreeFile::remove(const std::string& path) {
     const auto isMissing = [](const std::string& name) {
         return access(name.c_str(), F_OK) != 0 && errno == ENOENT;
     };
-    // Without a log nobody has the store open, and a full disk has no room to make one.
+    // Without a log the store can't be open, and a full disk has no space to create the log.
     LockedDirectory locked;
     const bool hasLog = !isMissing(log);
     if (hasLog) locked.lock(log, call);
@@ -250,8 +251,8 @@ int BTreeFile::openTree(const std::string& name, Mode mode) {
         m_permissions);
 }
 
-// The library frees the memory of a broken environment only when told to forget that, and would
-// then write its pages, which may take hours when files can't be opened. The log has all changes
+// Berkeley DB frees a broken environment only when told to ignore the panic. It would then write
+// the changed pages, which may take hours when files can't be opened. The log has all changes
 // anyway.
 void BTreeFile::Close::operator()(DB* tree) const {
     DB_MPOOLFILE* pages = tree->get_mpf(tree);

@@ -1,12 +1,11 @@
 // A B-tree file of Berkeley DB that survives killed processes and power cuts.
 //
-// Changes go to a log first, in the directory PATH.log beside the file. Opening the file makes up
-// for what it lacks. File and log belong to one process at a time, and there the caller sees to it
-// that one thread at a time uses them.
+// Changes are first written to a log, in the directory PATH.log beside the file. Opening the file
+// replays the changes that it lacks. One process at a time has the file and its log open, and the
+// caller must let only one thread at a time use this object.
 //
-// Reading never needs room on the disk. Room for the file's pages is taken before a change is made,
-// and when the disk is too full to open the file, a copy in memory is read until there is room
-// again.
+// Reading never needs free disk space: space for the file's pages is reserved before each change.
+// When the disk is too full to open the file, a copy in memory is read until there is space again.
 #pragma once
 
 #include <db.h>
@@ -24,7 +23,8 @@ class BTreeFile final {
 public:
     using Mode = DBStore::OpenMode;
 
-    // Throws BadDataException when the file or its log is damaged, IOException for all else.
+    // Opens the file. Throws BadDataException when the file or its log is damaged, and IOException
+    // for any other failure.
     BTreeFile(const std::string& path, Mode mode, mode_t permissions);
     BTreeFile(const BTreeFile&) = delete;
     BTreeFile& operator=(const BTreeFile&) = delete;
@@ -32,26 +32,29 @@ public:
     // Removes the file and its log. Returns whether the file was there; throws IOException.
     static bool remove(const std::string& path);
 
-    // For the library's own calls. Each change is a transaction and, when the call returns, safe
-    // from the end of the process.
+    // The Berkeley DB handle. Each change made through it is a transaction, and survives the end of
+    // the process once the call has returned.
     DB* get() const { return m_copy ? m_copy.get() : m_tree.get(); }
     DB* operator->() const { return get(); }
 
-    // Comes before each change, which adds about `size` bytes. Returns 0 or the library's code;
-    // throws as the constructor does.
+    // Reserves disk space for a change that adds about `size` bytes; call it before each change.
+    // Returns 0 or a Berkeley DB error code, and throws as the constructor does.
     int prepareChange(size_t size);
 
-    // Makes all changes safe from a power cut. Returns 0 or the library's code.
+    // Forces the log to disk, so that all changes survive a power cut. Returns 0 or an error code.
     int syncLog() { return m_environment->log_flush(m_environment.get(), nullptr); }
-    // The same, and brings the file up to date: the log becomes short, and the next opening fast.
+    // Like `syncLog`, and also writes all changes into the file. That shortens the log and speeds
+    // up the next opening.
     int checkpoint();
-    // The bytes that the log has grown by since then. A change logs far more than its key and
-    // value.
+    // How many bytes the log has grown since the last checkpoint. A change logs far more than its
+    // key and value.
     uint64_t logGrowth() const;
 
-    // Throws as the constructor does. The text begins with `call` and tells what the code means.
+    // Throws the exception for the error `code`, of the same classes as the constructor. The
+    // message begins with `call`.
     [[noreturn]] void fail(const std::string& call, int code) const;
-    // After some failures nothing works until the file is opened again, which repairs what it can.
+    // Whether Berkeley DB has given up after a failure. Nothing works then until the file is opened
+    // again, which repairs what it can.
     bool isBroken() const { return m_breakdown != 0; }
 
 private:
@@ -62,7 +65,7 @@ private:
 
     // Recovers the file from its log and opens it.
     void open();
-    // The same with a copy of both.
+    // Recovers and opens a copy of the file and its log in memory.
     void openCopy();
     int openEnvironment(const std::string& directory);
     int openTree(const std::string& name, Mode mode);
@@ -70,12 +73,12 @@ private:
     void check(int code) const;
     void close();
 
-    // Keeps other processes out. Children that are just being started hold the descriptor too, so
-    // closing it would not be enough to let the file go.
+    // An exclusive lock on a directory, which keeps other processes out. It is released explicitly,
+    // because a child that is just being started also holds the descriptor and would keep the lock.
     struct LockedDirectory {
         Descriptor descriptor;
-        // Makes the directory when it is missing. Throws IOException, whose text begins with
-        // `call`.
+        // Locks the directory, and creates it when it is missing. Throws IOException with a message
+        // that begins with `call`.
         void lock(const std::string& path, const std::string& call);
         ~LockedDirectory();
     };
@@ -83,17 +86,17 @@ private:
     const std::string m_path;
     const Mode m_mode;
     const mode_t m_permissions;
-    // How the texts of failures to open begin.
+    // The beginning of the messages about failures to open the file.
     const std::string m_call;
-    // The log's.
+    // The directory of the log.
     LockedDirectory m_log;
-    // Why the library gave up. It tells only once.
+    // The error that made Berkeley DB give up, which it reports only once; 0 while all is well.
     int m_breakdown = 0;
     std::unique_ptr<DB_ENV, Close> m_environment;
     std::unique_ptr<DB, Close> m_tree;
-    // In place of both while the disk is full.
+    // Takes the place of `m_environment` and `m_tree` while the disk is full.
     std::unique_ptr<DB, Close> m_copy;
-    // So many bytes of the file have their room on the disk.
+    // How many bytes of disk space are reserved for the file.
     off_t m_reserved = 0;
 };
 

@@ -15,10 +15,10 @@ static LogCategory logger("util.dbstore");
 
 namespace {
 
-// After this many bytes of log the file is brought up to date and the log cut. With more, opening
-// the store after a crash takes longer; with less, storing does.
+// When the log has grown by this many bytes, a checkpoint updates the file and cuts the log. A
+// higher limit slows the opening after a crash, a lower one slows storing.
 constexpr uint64_t LOG_LIMIT = 8 << 20;
-// When that has failed, it is tried again after so many changes.
+// A failed checkpoint is tried again after this many changes.
 constexpr unsigned CHANGES_UNTIL_RETRY = 1000;
 
 using Entry = std::pair<std::string, std::string>;
@@ -53,7 +53,7 @@ struct DBStoreImpl : std::enable_shared_from_this<DBStoreImpl> {
     DBStore::OpenMode mode = DBStore::OpenMode::read;
     mode_t permissions = 0;
     bool isOpen = false;
-    // Missing, though the store is open, while the file can't be opened again after a failure.
+    // Null while the store is closed, and while the file can't be reopened after a failure.
     std::unique_ptr<BTreeFile> file;
     unsigned changesUntilRetry = 0;
 
@@ -63,7 +63,7 @@ struct DBStoreImpl : std::enable_shared_from_this<DBStoreImpl> {
     void syncOrWarn() noexcept;
     BTreeFile& beginChange(const char* call, size_t size);
     void finishChange(const char* call, int error, DBStore::Durability durability);
-    // The first entry, or the first one behind `key`.
+    // The first entry after `key`, or without a key the first entry of the store.
     std::optional<Entry> entryAfter(std::optional<std::string_view> key, const char* call);
 };
 
@@ -130,8 +130,8 @@ std::optional<Entry> DBStoreImpl::entryAfter(std::optional<std::string_view> key
     return Entry(viewOf(found), viewOf(value));
 }
 
-// Iterators, the list and who works with it hold the store without keeping it open: it closes with
-// the last handle, whatever they do.
+// The store closes with its last handle. Iterators and the list of open stores share the
+// DBStoreImpl, but don't keep the store open.
 DBStore::DBStore() {
     const auto impl = std::make_shared<DBStoreImpl>();
     m_impl.reset(impl.get(), [impl](DBStoreImpl*) { DBStore(impl).close(); });
@@ -243,7 +243,7 @@ std::string DBStore::path() const {
 Mutex& DBStore::getMutex() const { return m_impl->mutex; }
 
 std::vector<DBStore> DBStore::getAll() {
-    // Stores are locked before the list, so nobody may work with them while it is.
+    // The lock order is store before list, so no store may be used while the list is locked.
     std::vector<DBStore> stores;
     DBStoreList& list = storeList();
     const std::lock_guard hold(list.mutex);

@@ -18,66 +18,68 @@ namespace zorv {
 class DBIterator;
 struct DBStoreImpl;
 
-// A handle: copies share the store, and the last one closes it. Any thread may call; calls for the
-// same store wait for each other. A closed store refuses all work with IOException, a damaged one
-// with BadDataException. "Not there" is an answer, a failure never is one.
+// A handle to a store. Copies share the store, and the last copy closes it. Any thread may call;
+// calls for the same store wait for each other.
+//
+// Operations throw IOException when the store is closed and BadDataException when it is damaged. A
+// failure is never reported as "no such key".
 class DBStore final {
 public:
-    // `write` makes a missing file, `truncate` a new one, whatever there was.
+    // `write` creates the file when it is missing; `truncate` always starts with an empty file.
     enum class OpenMode { read, write, truncate };
-    // What a change outlives when the call returns: the end of this process, or a power cut too,
-    // which takes some milliseconds.
+    // What a change survives once the call has returned: the end of this process, or also a power
+    // cut, which costs some milliseconds.
     enum class Durability { process, power };
     enum class Existing { replace, refuse };
 
     DBStore();
 
-    // Does nothing when the store is open. Throws BadDataException when the file is damaged;
-    // opening it again with `truncate` replaces it. Throws IOException for all else. On a full
-    // disk a store can be opened and read; changes fail until there is room.
+    // Opens the store at `path`; does nothing when it is open already. Throws BadDataException when
+    // the file is damaged (open it again with `truncate` to replace it), and IOException for any
+    // other failure. On a full disk a store can be opened and read, but changes fail.
     void open(const std::string& path, OpenMode mode, mode_t permissions = 0600);
-    // Makes all changes outlive a power cut. A failure is logged.
+    // Forces all changes to disk and closes the store. A failure is logged.
     void close();
     // Closes the store and calls `removeFiles`, also after `open` has failed. Returns 0, or -1 with
     // errno: ENOENT when there was no store.
     int unlinkFile();
-    // Removes all that a store has on the disk: its file and its log, which holds values too.
-    // Returns whether the file was there. Throws IOException, with EBUSY while this or another
-    // process has the store open.
+    // Removes the store's file and its log, which holds values too. Returns whether the file
+    // existed. Throws IOException, with EBUSY while this or another process has the store open.
     static bool removeFiles(const std::string& path);
 
-    // Throws AlreadyException when the key is there and is not to be replaced.
+    // Stores `value` under `key`. With `Existing::refuse`, throws AlreadyException when the key
+    // exists.
     void store(std::string_view key, std::string_view value,
                Durability durability = Durability::process, Existing existing = Existing::replace);
-    // A missing key is no error.
+    // Removes the entry of `key`. A missing key is no error.
     void remove(std::string_view key, Durability durability = Durability::process);
-    // Makes all changes so far outlive a power cut.
+    // Forces all changes to disk, so that they survive a power cut.
     void sync();
 
-    // Nothing when the key isn't there.
+    // The value of `key`, or nothing when there is no such key.
     std::optional<std::string> fetch(std::string_view key) const;
     bool exists(std::string_view key) const;
 
-    // Entries are in the order of their keys' bytes. Nothing at the end. The key for `nextKey` may
-    // have been removed.
+    // These walk the entries in the byte order of their keys, and return nothing at the end. The
+    // `key` passed to `nextKey` may have been removed meanwhile.
     std::optional<std::string> firstKey() const;
     std::optional<std::string> nextKey(std::string_view key) const;
     DBIterator iterator() const;
 
-    // Whether the objects in it are encrypted.
+    // Whether the store has the entry that marks its objects as encrypted.
     bool hasEncryptionMarker() const;
 
-    // Empty until `open` is called.
+    // The path of the store's file; empty until `open` is called.
     std::string path() const;
-    // For several calls that belong together.
+    // The store's recursive mutex. Hold it to make several calls one atomic step.
     Mutex& getMutex() const;
 
     // The stores that are open in this process. These handles don't keep them open.
     static std::vector<DBStore> getAll();
-    // The one with exactly this path.
+    // The open store with exactly this path, if there is one.
     static std::optional<DBStore> getDB(const std::string& path);
     static void closeAll();
-    // `sync` for each. Failures are logged.
+    // Calls `sync` for each open store. Failures are logged.
     static void flushAll();
 
 private:
@@ -96,9 +98,9 @@ private:
 class DBIterator final {
 public:
     bool isValid() const { return m_current.has_value(); }
-    // Both throw IOException at the end.
+    // The current key. This and `next` throw IOException at the end of the store.
     const std::string& key() const;
-    // Returns the value that belongs to `key`, and goes on to the next entry.
+    // Returns the current key's value, and moves on to the next entry.
     std::string next();
 
 private:

@@ -146,7 +146,7 @@ static_assert(std::size(NAMES) == 531);
 
 std::span<const std::string_view> getDictionaryNames() { return NAMES; }
 
-// FNV-1a over the lower-cased text, which serves both ways of comparing.
+// FNV-1a over the lower-cased text, so that one hash serves with and without regard to case.
 size_t StringArray::Hash::operator()(std::string_view text) const {
     uint64_t hash = 0xcbf29ce484222325;
     for (const unsigned char c : text)
@@ -162,7 +162,7 @@ StringArray::StringArray(std::span<const std::string_view> texts, Case match)
 }
 
 int StringArray::operator[](std::string_view text) const {
-    // Spares long values, such as photographs, their hash.
+    // Long values, such as photographs, are not worth hashing.
     if (text.size() > m_longest) return -1;
     const auto found = m_positions.find(text);
     return found == m_positions.end() ? -1 : found->second;

@@ -1,6 +1,6 @@
-// The texts that directory objects repeat most: attribute names, object classes, frequent values.
-// Serialized objects hold their numbers instead, in files and in messages, so the list is fixed:
-// no entry may move, change or go.
+// The dictionary: the texts that directory objects repeat most, such as attribute names, object
+// classes and frequent values. Serialized objects in files and messages hold the positions of these
+// texts, so no entry may be moved, changed or removed.
 #pragma once
 
 #include <span>
@@ -11,21 +11,22 @@
 
 namespace zorv {
 
-// By position.
+// The texts of the dictionary, in the order of their positions.
 std::span<const std::string_view> getDictionaryNames();
 
-// Tells this list from every other; what was written with another one can't be read.
+// Identifies this exact list. Objects that were written with another version can't be read.
 constexpr int getDictionaryVersion() { return 135207; }
 
 // Finds texts in a list by position, and positions by text.
 class StringArray final {
 public:
-    // Of texts that differ only in case, the last one is found when case is ignored.
+    // `texts` must outlive the array. With `Case::ignored`, the last of several texts that differ
+    // only in case is found.
     StringArray(std::span<const std::string_view> texts, Case match);
 
-    // -1 when the list doesn't have the text.
+    // The position of `text`, or -1 when the list doesn't have it.
     int operator[](std::string_view text) const;
-    // Empty for a position outside the list.
+    // The text at `position`; empty for a position outside the list.
     std::string_view operator[](int position) const {
         return position >= 0 && position < size() ? m_texts[position] : std::string_view();
     }
@@ -47,7 +48,7 @@ private:
     std::unordered_map<std::string_view, int, Hash, Equal> m_positions;
 };
 
-// The dictionary, for exact texts and for names in any case.
+// The dictionary. `getDictionary` compares texts exactly, `getLcDictionary` ignores case.
 const StringArray& getDictionary();
 const StringArray& getLcDictionary();
 

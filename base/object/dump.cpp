@@ -26,7 +26,7 @@ void writeTitle(std::ostream& out, const DBStore& store) {
     out << RULE << "\nDumping " << store.path() << '\n' << RULE << '\n';
 }
 
-// An encrypted store shows nothing that can be read.
+// Writes a refusal and returns true when the store's objects are encrypted.
 bool refuseEncrypted(std::ostream& out, const DBStore& store) {
     if (isIndex(store) || !store.hasEncryptionMarker()) return false;
     out << "Cannot run stowmir on an encrypted cache " << store.path() << '\n';
@@ -42,7 +42,7 @@ void writeObject(std::ostream& out, const ADObject& object) {
     out << RULE << '\n';
 }
 
-// No file of this size can hold more entries.
+// The most entries that a file of the store's size can hold.
 int mostEntries(DBStore store) {
     store.sync();
     const std::string path = store.path();

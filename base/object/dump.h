@@ -1,4 +1,4 @@
-// Shows what stores hold, for people to read. Secrets in objects are left out.
+// Dumps of key/value stores for people to read. The values of secret attributes are left out.
 #pragma once
 
 #include <iosfwd>
@@ -9,16 +9,15 @@
 
 namespace zorv {
 
-// All entries: objects, or keys with their GUIDs when the path has ".idx" in it. `quiet` writes
-// nothing and only reads everything, which proves that the store is whole. Throws BadDataException
-// when it isn't.
+// Writes all entries of `store`: its objects, or for an index (".idx" in the path) its keys and
+// GUIDs. With `quiet` the entries are only read, which checks the store. Throws BadDataException
+// when the store is damaged.
 void dumpOneDB(std::ostream& out, const DBStore& store, bool quiet);
-// The open store with that path, or all open stores for an empty one.
+// Dumps the open store with that path, or all open stores when `path` is empty.
 void dumpOneDB(std::ostream& out, const std::string& path, bool quiet);
 
-// One entry, and for one of an index also the object in the caches. The key is text or, for
-// objects,
-// "<GUID=...>;". Nothing is written when there is no such entry.
+// Writes one entry, and for an index entry also the cached object that it points to. `keyText` is
+// the key itself or, for an object, "<GUID=...>;". Writes nothing when there is no such entry.
 void dumpKeyOneDB(std::ostream& out, const DBStore& store, std::string_view keyText);
 void dumpKeyOneDB(std::ostream& out, const std::string& path, std::string_view keyText);
 

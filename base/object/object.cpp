@@ -18,8 +18,8 @@ static LogCategory logger("skein.adobject");
 
 namespace {
 
-// NIS maps are kept in containers of class "Class-Store". They are told by a marker in the display
-// name or, when made by hand, by the container that they stand in.
+// NIS maps are kept in containers of class "Class-Store". The kind of map is known from a marker in
+// the display name or, for a map made by hand, from the container that it stands in.
 constexpr struct {
     std::string_view displayName, dnPart, category;
 } NIS_MAPS[] = {
@@ -85,7 +85,7 @@ std::string categoryOf(std::string_view directoryClass, std::string_view display
 struct ADObjectImpl {
     std::optional<ADSerializer> form;
     ADSerializer::Header header;
-    // What is known so far: everything, or, while `unread`, what was asked for.
+    // All attributes; while `unread` is set, only those that were read from `form` or added.
     ADAttributeMap attributes;
     bool unread = false;
     ZorvCache* cache = nullptr;
@@ -167,7 +167,7 @@ const ADAttribute* ADObject::findValue(std::string_view name) const {
 ADAttribute& ADObject::operator[](std::string_view name) const {
     ADObjectImpl& object = record();
     if (ADAttribute* known = object.find(name)) return *known;
-    // The dictionary's spelling, since only that is stored as a number.
+    // Use the dictionary's spelling, since only that one is serialized as a position.
     const int position = getLcDictionary()[name];
     const std::string key(position < 0 ? name : getDictionaryNames()[position]);
     if (position < 0) LOG(logger, DEBUG, "key not in dictionary: %s", key.c_str());
@@ -190,7 +190,7 @@ bool ADObject::erase(std::string_view name) const {
         object.form->erase(*position);
         erased = true;
     }
-    // Last, since the name may be the one that goes with it.
+    // The map comes last, since `name` may point into the attribute that is erased.
     const auto known = object.attributes.find(name);
     if (known == object.attributes.end()) return erased;
     object.attributes.erase(known);

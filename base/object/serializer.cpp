@@ -20,7 +20,7 @@ constexpr size_t COUNT = 32;
 constexpr size_t TABLE = 36;
 
 constexpr uint32_t INDEXED = 1;
-// On a length: a position in the dictionary. On a number of values: none.
+// In a length, this bit marks a position in the dictionary. In a value count it means "no values".
 constexpr uint32_t HIGH_BIT = 0x80000000;
 
 [[noreturn]] void throwDamaged(const char* what, size_t value, size_t size) {
@@ -46,7 +46,7 @@ void appendText(std::string& bytes, std::string_view text) {
 
 }  // namespace
 
-// Reads one item after the other and cannot leave the bytes.
+// Reads one item after the other, and throws instead of reading past the end of the bytes.
 class ADSerializer::Reader final {
 public:
     Reader(const std::string& bytes, size_t position) : m_bytes(bytes), m_position(position) {

@@ -40,15 +40,15 @@ public:
     Header header() const;
     void setHeader(const Header& header);
 
-    // Attributes by position. `size` and `find`, from which positions come, test every offset,
-    // length and number in the bytes when they are first called, and throw BadDataException with
-    // what is wrong. After that nothing fails.
+    // Attributes are addressed by their position. The first call of `size` or `find` checks every
+    // offset, length and count in the bytes, and throws BadDataException with what is wrong. After
+    // that no access fails.
     size_t size() const;
     std::optional<size_t> find(std::string_view name) const;
     std::string_view name(size_t position) const;
     size_t valueCount(size_t position) const;
     ADAttribute attribute(size_t position) const;
-    // In place: the others move up.
+    // Removes the attribute from the bytes. The attributes behind it move up by one position.
     void erase(size_t position);
 
     void dump(std::ostream& out) const;

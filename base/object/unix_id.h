@@ -1,5 +1,5 @@
-// The one reader of user and group ids. Whoever indexes, compares or squashes an id reads it here,
-// so that no text is uid 0 to one of them and something else to another.
+// The one reader of uids and gids. All code that indexes, compares or squashes an id reads it here,
+// so that no text is uid 0 in one place and another id elsewhere.
 #pragma once
 
 #include <cstdint>

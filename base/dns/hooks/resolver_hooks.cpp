@@ -30,7 +30,7 @@ namespace {
 
 LogCategory logger("dns.addrinfo.cache");
 
-// `status` becomes a code of `h_errno`.
+// Looks the host up; null when it has no address. Sets `status` to an `h_errno` code.
 HostentPtr find(std::string_view key, LookupBy by, RouteCheck routeCheck, int& status) {
     try {
         HostentPtr host = IntegratedLookup(key, by, routeCheck);
@@ -43,7 +43,7 @@ HostentPtr find(std::string_view key, LookupBy by, RouteCheck routeCheck, int& s
     }
 }
 
-// Puts the host into the caller's buffer. False when there is no room.
+// Copies `host` into `result`, using the caller's buffer. Returns false when that is too small.
 bool fillHostent(const Hostent& host, char* buffer, size_t size, hostent& result) {
     try {
         FBBufCtrl room(buffer, size, alignof(char*));
@@ -84,7 +84,7 @@ int findInto(std::string_view key, LookupBy by, hostent* host, char* buffer, siz
     return 0;
 }
 
-// What the functions without a buffer return: valid until the thread's next call.
+// The result of the functions that take no buffer. It is valid until the thread's next call.
 struct ThreadResult {
     hostent host;
     char buffer[4096];
@@ -108,7 +108,7 @@ struct Service {
     int socketType;
 };
 
-// 0 or an EAI code.
+// Fills `service` from a port number or service name. Returns 0 or an EAI code.
 int findService(const char* name, Service& service) {
     if (!name) return 0;
     if (name[strspn(name, "0123456789")] == '\0') {
@@ -135,8 +135,8 @@ int findService(const char* name, Service& service) {
     return EAI_SERVICE;
 }
 
-// An entry in front of `next`, in one piece with its address as the C library makes them, so that
-// either one's `freeaddrinfo` can release it. Null when there is no memory.
+// Allocates a list entry in front of `next`; null when there is no memory. Entry and address are
+// one block, as in the C library, so that its `freeaddrinfo` and ours can both release it.
 addrinfo* makeEntry(const Service& service, in_addr_t address, addrinfo* next) {
     struct Entry {
         addrinfo info;
@@ -187,7 +187,7 @@ int makeList(const char* node, const char* serviceName, const addrinfo& hints, a
     return addHost(node, service, hints.ai_flags & AI_CANONNAME, list);
 }
 
-// 0 or an EAI code.
+// Copies `text` into the caller's buffer. Returns 0 or EAI_OVERFLOW.
 int copyText(const std::string& text, char* buffer, socklen_t size) {
     if (text.size() >= size) return EAI_OVERFLOW;
     memcpy(buffer, text.c_str(), text.size() + 1);
@@ -203,7 +203,7 @@ std::string serviceName(in_port_t port, int flags) {
     return found ? found->s_name : "";
 }
 
-// Nothing when the address has no name and the caller insists on one.
+// The host part of `getnameinfo`; nothing when NI_NAMEREQD is set and the address has no name.
 std::optional<std::string> hostName(const SockAddr& address, int flags) {
     const std::string numeric = address.toString();
     if (flags & NI_NUMERICHOST) return numeric;
