@@ -140,7 +140,10 @@ void beginAndRun(std::string_view password, UseKrbCache useKrbCache) {
 // once more. The pending keys stay on the disk until then, so that a restart repeats this.
 void scheduleChangeForSamba() {
     const auto changeAgain = [] {
-        if (isConnected() && !isShuttingDown()) changePassword(newPassword(), UseKrbCache::yes);
+        // The thread that has queued this change may not have left yet.
+        const Gate::Pass pass = change().gate.enter(Deadline::never());
+        if (change().attempt || !isConnected() || isShuttingDown()) return;
+        if (installAcceptedKeys()) beginAndRun(newPassword(), UseKrbCache::yes);
     };
     postEvent("Change Password for Samba", {}, changeAgain, /*deDup=*/true, /*periodic=*/false,
               "bg-MAIN");
