@@ -414,8 +414,16 @@ def run(address, *arguments, servers=NAMES, search="", before=""):
     return done.returncode, done.stdout
 
 
+def await_file_server(address):
+    """Its port opens before it accepts, and the queue there is too short for all hosts at once."""
+    subprocess.run(f"until smbclient -N //{address}/IPC$ -c exit >/dev/null 2>&1; do sleep 0.1; done",
+                   shell=True, check=True, timeout=60)
+
+
 def setUpModule():
     FOLDER.mkdir()
+    for address in (DC1, DC2, DC3):
+        await_file_server(address)
     for controller in CONTROLLERS:
         install_faults(controller)
     global servers
