@@ -229,6 +229,7 @@ TYPED_TEST(SmbInDomain, SeesTheSameFilesAsSmbclient) {
 TYPED_TEST(SmbInDomain, Prints) {
     // The spooler is slow to start, and the later dialects print as 2.0.2 does.
     if (!TestFixture::IS_SMB1 && !std::is_same_v<TypeParam, Smb202>) return;
+    awaitSpoolerOfDc1();
     SMBClient client(shareOfDc1("printer"));
     SmbFH job = client.openPrintFile("letter");
     client.write(job, 0, "Dear reader");

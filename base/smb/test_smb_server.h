@@ -39,6 +39,15 @@ inline void awaitSmbServer(const std::string& host = "dc1.corp.test",
              "exit; sleep 0.1; done; exit 1");
 }
 
+// Samba starts its spooler for the first job, and sometimes loses that job.
+inline void awaitSpoolerOfDc1() {
+    outputOf(
+        "for try in $(seq 20); do smbclient //dc1.corp.test/printer -W CORP "
+        "-U Administrator%$DOMAIN_PASSWORD --use-kerberos=off -c 'print /etc/hosts' "
+        ">>/tmp/spool.log 2>&1; rm " +
+        SHARED_FOLDER + "/printed 2>/dev/null && exit; sleep 0.5; done; exit 1");
+}
+
 // Starts dc1 anew with the two shares and with `options`, lines for the global section of its
 // smb.conf. The options of an earlier call are gone. The share "printer" prints into the file
 // "printed" of the shared folder.
