@@ -144,6 +144,8 @@ TEST_F(AgentWithTwoControllers, AnswersEightThreadsWhileEverythingChanges) {
 TEST_F(AgentWithTwoControllers, FollowsItsSubnetIntoAnotherSite) {
     startAgent();
     const std::string sites = "CN=Sites,CN=Configuration,DC=corp,DC=test";
+    // Of two subnets that overlap Samba takes either, so the narrower one must be the only one.
+    inDirectory("sam.delete('CN=10.77.0.0/24,CN=Subnets," + sites + "')");
     const std::string subnet = "CN=10.77.0.2/32,CN=Subnets," + sites;
     inDirectory("sam.add({'dn': '" + subnet + "', 'objectClass': 'subnet', 'siteObject': " +
                 "'CN=Branch," + sites + "'})");
