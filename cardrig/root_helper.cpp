@@ -11,6 +11,7 @@
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/context.h"
+#include "base/system/spawn.h"
 #include "cardrig/card_user.h"
 #include "cardrig/exceptions.h"
 #include "safe/host.h"
@@ -120,14 +121,6 @@ void sendAll(int socket, std::string_view bytes) {
         if (sent < 0 && errno != EINTR) return;
         if (sent > 0) bytes.remove_prefix(sent);
     }
-}
-
-// Waits for the process and returns its status, or -1 with errno set.
-int waitForEnd(pid_t process) {
-    int status = 0;
-    while (waitpid(process, &status, 0) < 0)
-        if (errno != EINTR) return -1;
-    return status;
 }
 
 }  // namespace

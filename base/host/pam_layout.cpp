@@ -94,13 +94,7 @@ void editCommonStack(std::span<const PamFile> files, bool (*includesStack)(const
 
 // The whole directory is listed first, since the edits add and remove entries.
 std::vector<std::string> listServices() {
-    std::error_code error;
-    std::vector<std::string> names;
-    for (const fs::path& entry : fs::directory_iterator(PAM_DIRECTORY, error))
-        names.push_back(entry.filename());
-    if (error)
-        throw NotFoundException(
-            VS("Cannot open directory %s: %s", PAM_DIRECTORY, error.message().c_str()));
+    std::vector<std::string> names = namesInDirectory(PAM_DIRECTORY);
     std::ranges::sort(names);
     return names;
 }

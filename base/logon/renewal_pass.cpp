@@ -25,7 +25,7 @@ bool tgtWillExpireBefore(krb5_context context, time_t threshold, krb5_ccache cac
     KerberosCCacheCursor cursor(context, cache);
     while (const krb5_creds* creds = cursor.next()) {
         if (!isTGT(*creds)) continue;
-        const time_t end = static_cast<uint32_t>(creds->times.endtime);
+        const time_t end = toUnixTime(creds->times.endtime);
         LOG(logger, TRACE, "ccache %s tgtWillExpireBefore: %s, exp %s, next %s", cacheName.c_str(),
             unparsePrincipal(context, creds->server).c_str(), timeToString(end).c_str(),
             timeToString(threshold).c_str());

@@ -41,7 +41,7 @@ bool applyPacOfNewTgt(const ADObject& user, const std::string& principal, CacheO
     }
     const PacUpdateOptions options{.updateGroups = true,
                                    .PACTktExpTimeOp = TicketExpiryOp::OP_UPDATE,
-                                   .tktExpTime = static_cast<uint32_t>(logon.creds->times.endtime)};
+                                   .tktExpTime = toUnixTime(logon.creds->times.endtime)};
     return parsePACInfo(context, user, *ticket, options, ops) == PacResult::applied;
 }
 

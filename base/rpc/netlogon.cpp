@@ -1,5 +1,6 @@
 #include "base/rpc/netlogon.h"
 
+#include "base/foundation/bytes.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
 #include "base/gss/ntlm_message.h"
@@ -34,8 +35,6 @@ constexpr size_t POINTER_SIZE = 4;
 // Where NETLOGON_VALIDATION stands in the reply of NetrLogonSamLogon.
 constexpr size_t VALIDATION_AT = POINTER_SIZE + AUTHENTICATOR_SIZE;
 constexpr size_t SHORTEST_NT_RESPONSE = 24;
-
-bool isAllZeros(std::string_view bytes) { return bytes.find_first_not_of('\0') == bytes.npos; }
 
 }  // namespace
 
@@ -161,7 +160,7 @@ LogonResult NetLogon::samLogonNetworkLogon(const NetworkLogon& logon) {
     const std::string encryptedKey =
         readUserSessionKey(std::string_view(reply.stub).substr(VALIDATION_AT));
     Shredder key = m_credentials.value().decryptUserSessionKey(encryptedKey);
-    if (isAllZeros(encryptedKey) || isAllZeros(key)) return {ntstatus::NO_USER_SESSION_KEY};
+    if (isAllZero(encryptedKey) || isAllZero(key)) return {ntstatus::NO_USER_SESSION_KEY};
     reply.stub.resize(reply.stub.size() - sizeof reply.status);
     return {ntstatus::SUCCESS, std::move(reply.stub), std::move(key)};
 }

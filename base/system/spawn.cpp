@@ -122,15 +122,7 @@ int failureOf(int report) {
     return error;
 }
 
-int waitForEnd(pid_t child) {
-    int status;
-    while (waitpid(child, &status, 0) < 0) {
-        if (errno != EINTR) return -1;
-    }
-    return status;
-}
-
-int waitForEnd(pid_t child, Deadline deadline, bool killOnTimeout) {
+int waitUntil(pid_t child, Deadline deadline, bool killOnTimeout) {
     using namespace std::chrono_literals;
     if (deadline.isNever()) return waitForEnd(child);
     for (std::chrono::nanoseconds pause = 1ms;;
@@ -152,6 +144,14 @@ int waitForEnd(pid_t child, Deadline deadline, bool killOnTimeout) {
 }
 
 }  // namespace
+
+int waitForEnd(pid_t child) {
+    int status;
+    while (waitpid(child, &status, 0) < 0) {
+        if (errno != EINTR) return -1;
+    }
+    return status;
+}
 
 int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::string>& arguments,
              const SpawnOptions& options) {
@@ -182,7 +182,7 @@ int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::str
         std::erase(children().unattended, child);
         if (mode == SpawnMode::start) children().unattended.push_back(child);
     }
-    if (mode == SpawnMode::wait) return waitForEnd(child, options.deadline, options.killOnTimeout);
+    if (mode == SpawnMode::wait) return waitUntil(child, options.deadline, options.killOnTimeout);
     const int error = failureOf(report);
     if (error == 0) return child;
     errno = error;

@@ -1,6 +1,8 @@
 // Starting other programs.
 #pragma once
 
+#include <sys/types.h>
+
 #include <functional>
 #include <optional>
 #include <string>
@@ -40,6 +42,9 @@ struct SpawnOptions {
 // errno.
 int spawnfve(SpawnMode mode, const std::string& path, const std::vector<std::string>& arguments,
              const SpawnOptions& options = {});
+
+// Waits for a child that the caller has forked itself. Returns its wait status, or -1 with errno.
+int waitForEnd(pid_t child);
 
 // Reaps the children that have ended and that `spawnfve` did not wait for. Every `spawnfve` does
 // this too. The id of a reaped child may be reused, so don't send signals to an id that `spawnfve`
