@@ -12,6 +12,7 @@
 #include "base/users/attributes.h"
 #include "base/users/user_helper.h"
 #include "base/zones/extend.h"
+#include "base/zones/hierarchy.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -25,6 +26,25 @@ std::string nameOf(const ADObject& user) { return user.getString(PN::ZORV_UNIXNA
 // What was decided without an answer must not last as long as a cached user does.
 void decideAgainSoon(const ADObject& user) {
     expireNoLaterThan(user, wallSeconds() + UserObjectHelper::instance().getRefreshAge());
+}
+
+// Lets the cached user expire when one of the user's roles next begins or ends.
+void expireWhenRolesChange(const ADObject& user) {
+    const int64_t cutoff = sam::NextCutoff(user);
+    if (cutoff == 0) return;
+    LOG(logger, DEBUG, "setting user %s XR expire time to: %ld", nameOf(user).c_str(), cutoff);
+    expireNoLaterThan(user, cutoff);
+}
+
+// A role that gives login rights may begin before the cached user would expire.
+bool lacksLoginRights(const ADObject& user) {
+    if (hasLoginRights(user)) return false;
+    try {
+        if (zoneKind() == ZoneKind::hierarchical) expireWhenRolesChange(user);
+    } catch (const ZORVException&) {
+        decideAgainSoon(user);
+    }
+    return true;
 }
 
 bool refusedByPamLists(const ADObject& user) {
@@ -57,11 +77,7 @@ bool needsRestrictedShell(const ADObject& user) {
         const bool sandboxed = sam::IsSandBoxed(user, rightsAnswer());
         LOG(logger, DEBUG, "user %s %sforced into restricted environment", nameOf(user).c_str(),
             sandboxed ? "" : "is not ");
-        if (const int64_t cutoff = sam::NextCutoff(user)) {
-            LOG(logger, DEBUG, "setting user %s XR expire time to: %ld", nameOf(user).c_str(),
-                cutoff);
-            expireNoLaterThan(user, cutoff);
-        }
+        expireWhenRolesChange(user);
         return sandboxed;
     } catch (const std::exception& error) {
         LOG(logger, ERROR, "Exception from Permora for user %s: %s", nameOf(user).c_str(),
@@ -97,7 +113,7 @@ void setShellImpl(const ADObject& user, CacheOps ops) {
         stripUnixIdentity(user);
         return;
     }
-    if (!hasLoginRights(user) || refusedByPamLists(user)) {
+    if (lacksLoginRights(user) || refusedByPamLists(user)) {
         user[PN::ZORV_LOGINSHELL] = noLoginShell();
         return;
     }

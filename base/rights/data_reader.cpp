@@ -164,6 +164,8 @@ int64_t XRDataReader::nextCutoff(const UserContext& user) {
         const Limits limits(row);
         consider(nextTimeBoxChange(limits.timeBox, now).value_or(0));
         consider(now < limits.start ? limits.start : limits.end);
+        // In the very second of a start or end, only a part of the role has begun or ended.
+        if (now == limits.start || now == limits.end) consider(now + 1);
         return true;
     });
     return cutoff;

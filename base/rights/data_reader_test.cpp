@@ -131,7 +131,9 @@ TEST_F(DataReader, FollowsTheClock) {
         {"ann", "su", 15 * HOUR + 3500, 0x03, true, MONDAY + 16 * HOUR},
         {"ann", "su", 16 * HOUR, 0, false, MONDAY + 176 * HOUR},
         {"bob", "sshd", HOUR, 0, false, MONDAY + 2 * HOUR},
+        {"bob", "sshd", 2 * HOUR, 0x1b, false, MONDAY + 2 * HOUR + 1},
         {"bob", "sshd", 3 * HOUR, 0x1b, true, MONDAY + 4 * HOUR},
+        {"bob", "sshd", 4 * HOUR, 0x1b, false, MONDAY + 4 * HOUR + 1},
         {"bob", "sshd", 5 * HOUR, 0, false, 0},
     };
     for (const auto& c : cases) {

@@ -28,7 +28,8 @@ Snapshot<KnownFlag>& knownFlag() {
     return flag;
 }
 
-bool fetchStoreFlag(const std::string& zoneDN, StoreFlag flag) {
+// Returns nothing when there is no store below `zoneDN`.
+std::optional<bool> readFlagBelow(const std::string& zoneDN, StoreFlag flag) {
     try {
         const bool fresh = flag == StoreFlag::current && getStoreBinding(zoneDN)->checkConnection();
         const std::string record =
@@ -36,8 +37,16 @@ bool fetchStoreFlag(const std::string& zoneDN, StoreFlag flag) {
                 .store.getString(PN::AD_MSDS_AZAPPLICATIONDATA);
         return !record.empty() && readStoreFlag(record);
     } catch (const NotFoundException&) {
-        return false;
+        return std::nullopt;
     }
+}
+
+bool fetchStoreFlag(const std::string& zoneDN, StoreFlag flag) {
+    if (const std::optional<bool> enabled = readFlagBelow(zoneDN, flag)) return *enabled;
+    // A zone that was renamed or moved has taken its store along, and must go on restricting.
+    const ADObject zone = currentJoinedZone();
+    return isUsable(zone) && !equalNoCase(zone.dn(), zoneDN) &&
+           readFlagBelow(zone.dn(), flag).value_or(false);
 }
 
 bool hasZoneSchema() {

@@ -86,6 +86,7 @@ public:
         if (installed)
             for (const ZoneStore& zone : m_stores)
                 getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();
+        if (lacksParentZone()) refuseToLoseParentZone(installed.value_or(""));
         m_storesChanged = installed != timesToText(timesOf(m_stores));
         m_rebuild = m_rebuild || m_storesChanged || isRequestedByFile();
         if (m_style == ZoneStyle::hierarchical && !(m_rebuild && m_fromAD)) checkComputerRoles();
@@ -101,6 +102,17 @@ public:
     }
 
 private:
+    bool lacksParentZone() const { return m_stores.front().parentIsMissing; }
+
+    // A zone that can't be read is not a zone without roles. Only a cache that does not have the
+    // missing zone's roles either may be replaced.
+    void refuseToLoseParentZone(const std::string& installedTimes) const {
+        const std::string problem = "Cannot fetch parent zone of " + m_stores.front().zoneDN;
+        if (timesFromText(installedTimes).size() > m_stores.size())
+            throw NotFoundException(problem);
+        LOG(logger, WARN, "%s, its roles are missing", problem.c_str());
+    }
+
     bool isRequestedByFile() const {
         const char* file = m_refreshRequest                   ? "xr.cache refresh marker"
                            : access(PRESTAGE_FILE, F_OK) == 0 ? "pre-stage join status"
@@ -144,7 +156,7 @@ private:
     void fill(XRCache& cache, const ADObject& marker) {
         const std::string cachedTimes =
             m_lastMarker.isNull() ? "" : m_lastMarker.getString(STORE_TIMES_ATTRIBUTE);
-        const StoreSource source(timesFromText(cachedTimes), m_fromAD);
+        const StoreSource source(m_stores, timesFromText(cachedTimes), m_fromAD);
         const bool allComputerRoles =
             m_style == ZoneStyle::classic ||
             loadComputerRolesScope(m_stores, marker, m_computer, source, lookupFlags());
@@ -152,7 +164,7 @@ private:
         SamLoader loader(cache, m_style, source, lookupFlags());
         for (const ZoneStore& zone : m_stores) loader.loadStore(zone);
         loader.loadLocalAccounts();
-        if (loader.hasSkippedObjects() || !allComputerRoles)
+        if (loader.hasSkippedObjects() || !allComputerRoles || lacksParentZone())
             cache.setData(XR_CACHE_SKIPPED_KEY, "1");
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
     }

@@ -43,22 +43,35 @@ std::string shown(int64_t fileTime) {
     return timeToString(fileTime == 0 ? 0 : fileTimeToUnixTime(fileTime));
 }
 
-// The joined zone first.
-ADObjectList zonesInTree(ZoneStyle style) {
-    const ExtSchemaPtr schema = loadedZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
-    ADObjectList zones{schema->fetchOwnZoneObject()};
-    if (!isUsable(zones.front())) throw NotFoundException("The joined zone was not found");
+struct ZoneTree {
+    // The joined zone comes first.
+    ADObjectList zones;
+    // The last zone names a parent that the directory does not return.
+    bool parentIsMissing = false;
+};
 
-    std::set<std::string> seen{zones.front().dn()};
-    while (style == ZoneStyle::hierarchical) {
-        const ADObject parent = schema->getParentZoneObject(dcBinding(), zones.back(), defaultOps);
-        if (!isUsable(parent) || !seen.insert(parent.dn()).second) break;
+// The zones are read with `refreshOps`, because a store is found by its zone's present DN.
+ZoneTree zonesInTree(ZoneStyle style) {
+    const ExtSchemaPtr schema = loadedZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
+    ADObjectList zones{currentJoinedZone()};
+    if (!isUsable(zones.front())) throw NotFoundException("The joined zone was not found");
+    std::set<Guid> seen{zones.front().guid()};
+    while (style == ZoneStyle::hierarchical &&
+           zones.back().attributeExists(PN::ZORV_PARENTLINK, true)) {
+        const ADObject parent = schema->getParentZoneObject(dcBinding(), zones.back(), refreshOps);
+        if (!isUsable(parent)) return {zones, /*parentIsMissing=*/true};
+        if (!seen.insert(parent.guid()).second) break;
         zones.push_back(parent);
     }
-    return zones;
+    return {zones};
 }
 
 }  // namespace
+
+ADObject currentJoinedZone() {
+    const ExtSchemaPtr schema = loadedZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
+    return schema->getZoneObject(schema->getExtensionBinding(), refreshOps);
+}
 
 BindingPtr getStoreBinding(std::string_view dn) {
     BindingPtr binding = getAgentBinding(DN::domainFromDN(dn));
@@ -90,7 +103,7 @@ ZoneStore OpenStore(const std::string& zoneDN, CacheOps ops, ZoneStyle style) {
 }
 
 ZoneStores openStoresInTree(ZoneStyle style) {
-    ADObjectList zones = zonesInTree(style);
+    auto [zones, parentIsMissing] = zonesInTree(style);
     std::ranges::reverse(zones);
 
     ZoneStores stores;
@@ -100,6 +113,7 @@ ZoneStores openStoresInTree(ZoneStyle style) {
         stores.push_back(OpenStore(zone.dn(), online ? directoryOps : refreshOps, style));
         stores.back().zoneName = zone.getString(PN::AD_NAME);
     }
+    stores.front().parentIsMissing = parentIsMissing;
     const std::string hostScope =
         loadSettingWithDefault(style == ZoneStyle::hierarchical ? "host" : "hostsid", "");
     if (!hostScope.empty()) stores.back().scopeNames.insert(hostScope);

@@ -25,8 +25,14 @@ struct ZoneStore {
     StoreTimes times{};
     // The scopes whose assignments hold on this host, besides those of the store itself.
     std::set<std::string> scopeNames{};
+    // The zone names a parent zone that was deleted or that this host may not read.
+    bool parentIsMissing = false;
 };
 using ZoneStores = std::vector<ZoneStore>;
+
+// Returns the object of the joined zone, with the DN that it has now even if the zone was renamed.
+// Returns a null object for a host without a zone. Throws NotFoundException when the zone is gone.
+ADObject currentJoinedZone();
 
 // The binding for the domain of a DN. Throws BadDataException when this process has no agent.
 BindingPtr getStoreBinding(std::string_view dn);

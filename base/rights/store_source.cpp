@@ -1,5 +1,7 @@
 #include "base/rights/store_source.h"
 
+#include <algorithm>
+
 #include "base/directory/paged_search_data.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
@@ -27,7 +29,21 @@ constexpr struct {
     {"_asgTime, _roleTime", &StoreTimes::assignments, &StoreTimes::roles},
 };
 
+// A child zone's roles and assignments name a parent's rights and roles by DN. When such an object
+// or its zone is renamed, these values change although the child's times do not.
+bool parentDefinitionsChanged(const ZoneStores& stores, const TimesByZone& cachedTimes) {
+    return std::any_of(stores.begin(), stores.end() - 1, [&](const ZoneStore& parent) {
+        const auto cached = cachedTimes.find(parent.zoneDN);
+        return cached == cachedTimes.end() || cached->second.roles != parent.times.roles ||
+               cached->second.rights != parent.times.rights;
+    });
+}
+
 }  // namespace
+
+StoreSource::StoreSource(const ZoneStores& stores, TimesByZone cachedTimes, bool fromAD)
+    : m_cachedTimes(std::move(cachedTimes)),
+      m_fromAD(fromAD || parentDefinitionsChanged(stores, m_cachedTimes)) {}
 
 CacheOps StoreSource::DecideCacheops(const ZoneStore& zone, StorePart part) const {
     const auto& [names, own, other] = PART_TIMES[static_cast<size_t>(part)];

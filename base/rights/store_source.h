@@ -15,8 +15,7 @@ enum class StorePart { rights, roles, computerRoles, assignments };
 class StoreSource final {
 public:
     // `cachedTimes` are the stores' times at the last build that filled the object cache.
-    StoreSource(TimesByZone cachedTimes, bool fromAD)
-        : m_cachedTimes(std::move(cachedTimes)), m_fromAD(fromAD) {}
+    StoreSource(const ZoneStores& stores, TimesByZone cachedTimes, bool fromAD);
 
     CacheOps DecideCacheops(const ZoneStore& zone, StorePart part) const;
 

@@ -11,11 +11,14 @@
 #include "base/dns/servers.h"
 #include "base/dns/test_daemon.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/file_time.h"
+#include "base/foundation/setting.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/build_lock.h"
 #include "base/rights/computer_roles.h"
 #include "base/rights/reload.h"
 #include "base/rights/xr_cache.h"
+#include "base/schemas/test_sample_zones.h"
 #include "base/users/find.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/search_hook.h"
@@ -200,6 +203,14 @@ add("CN=eve,CN=Users," + zone_dn("web"), "serviceConnectionPoint", displayName="
     EXPECT_EQ(shellOfEveAfter("replace(defined('eve login'), 'msDS-AzApplicationData', "
                               "'ptype=u|end=133000000000000000')"),
               "/bin/false");
+    // A role that begins later gives the shell when it begins, not when the user expires.
+    const int64_t start = unixTimeToFileTime(wallSeconds() + 600);
+    EXPECT_EQ(shellOfEveAfter("replace(defined('eve login'), 'msDS-AzApplicationData', "
+                              "'ptype=u|start=" +
+                              std::to_string(start) + "')"),
+              "/bin/false");
+    m_clock.advance(std::chrono::seconds(600));
+    EXPECT_EQ(findUserByADName("eve").getString("_LoginShell"), "/bin/sh");
     EXPECT_EQ(shellOfEveAfter("remove(defined('eve login'))"), "invisible");
 
     // The host changes its computer roles without a change to any store.
@@ -249,6 +260,46 @@ touch("web", "asg"); touch("europe", "asg"))");
     expectCurrentAnswers("directory");
     expectCurrentAnswers("object cache");
     searchHook.fill({});
+}
+
+TEST_F(Rights, FollowAParentZoneOrItsRoleToANewName) {
+    startInWeb();
+    const auto expectSshAfter = [&](const std::string& change) {
+        editZones(change);
+        m_clock.advance(std::chrono::seconds(10));
+        EXPECT_EQ(loadSamAndReload(), LoadResult::installed) << change;
+        EXPECT_TRUE(mayUseSsh("user0010")) << change;
+        // This assignment is in the joined zone, whose store has not changed.
+        EXPECT_TRUE(PamAppOk(userWithGroups("user0011"), "sshd")) << change;
+    };
+    expectSshAfter(R"(sam.rename(zone_dn("europe"), zone_dn("emea")))");
+    expectSshAfter(R"(sam.rename(zone_dn("emea"), zone_dn("europe")))");
+    expectSshAfter(R"(sam.rename(defined("role-ssh"), "CN=role-login," + part_dn("Task", "europe"))
+touch("europe", "role"))");
+}
+
+TEST_F(Rights, StayWhileAParentZoneCannotBeRead) {
+    startInWeb();
+    const auto protectEurope = [&](const std::string& denial) {
+        applyLdif(
+            "dn: CN=europe,OU=Zones,DC=corp,DC=test\nchangetype: modify\n"
+            "replace: nTSecurityDescriptor\nnTSecurityDescriptor: D:" +
+            denial + "(A;CI;GA;;;SY)(A;CI;GR;;;AU)");
+        m_clock.advance(std::chrono::hours(2));
+    };
+    protectEurope("(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")");
+    EXPECT_EQ(loadSamAndReload(), LoadResult::failed);
+    EXPECT_TRUE(mayUseSsh("user0010"));
+
+    // Without a cache there is nothing to lose, and the nearer zones' roles are better than none.
+    DeleteCache();
+    EXPECT_TRUE(GetSysRights(userWithGroups("user0012")));
+    EXPECT_FALSE(mayUseSsh("user0010"));
+    EXPECT_TRUE(GetAssignmentsForLocal(Roles::all).mayBeIncomplete);
+
+    protectEurope("");
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
+    EXPECT_TRUE(mayUseSsh("user0010"));
 }
 
 TEST_F(Rights, AreLoadedInTheBackgroundAfterAnotherLoad) {
@@ -408,6 +459,15 @@ assign("classic", "mixed", "role-inmate", header, ["developers", "dee"])
     EXPECT_EQ(roles.back().getInt("operation", 0), 0x4000001);
     EXPECT_EQ(roles.back().getInt("flags", 0), 0x8000000);
     EXPECT_FALSE(GetRolesForUser(LocalUser{"daemon", "1", "1"}).at(0).attributeExists("offline"));
+
+    // The setting "zonename" keeps the zone's former DN until the agent starts again.
+    editZones(R"(sam.rename(zone_dn("classic"), zone_dn("renamed")))");
+    m_clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
+    EXPECT_TRUE(IsSandBoxed(userWithGroups("bob")));
+    editZones(R"(sam.rename(zone_dn("renamed"), zone_dn("classic")))");
+    m_clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
 
     goOffline();
     m_clock.advance(std::chrono::minutes(2));
