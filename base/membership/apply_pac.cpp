@@ -21,8 +21,10 @@
 #include "base/tickets/s4u.h"
 #include "base/tickets/ticket_pac.h"
 #include "base/users/account_state.h"
+#include "base/users/attributes.h"
 #include "base/users/membership_state.h"
 #include "base/users/password_times.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
@@ -143,10 +145,15 @@ void refreshRights(const ADObject& user, CacheOps ops, Names& changed) {
         for (const std::string& name : decided) last.copyAttribute(user, name);
         return;
     }
+    // Only a new preparation takes the Unix identity from the cached copy, or restores the shell
+    // that the former decision took away.
+    for (const std::string& name : decided)
+        if (last.attributeExists(name, true) && last.getString(name) != user.getString(name))
+            expireNoLaterThan(user, wallSeconds());
     changed.insert(changed.end(),
                    {PN::ZORV_PARTIALUSERINFO, PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,
                     PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_LOGINSHELL, PN::ZORV_USERREALSHELL,
-                    PN::ZORV_ZONEVISIBLE});
+                    PN::ZORV_ZONEVISIBLE, SANDBOXED_ATTRIBUTE, PN::ZORV_OBJECTEXPIRETIME});
 }
 
 }  // namespace

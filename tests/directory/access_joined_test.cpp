@@ -10,6 +10,7 @@
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/locate/thread_context.h"
+#include "base/membership/apply_pac.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/reload.h"
 #include "tests/agent_console/account_entries.h"
@@ -116,6 +117,7 @@ TEST_F(Access, AnOverrideEndsWhenItsEntryIsGone) {
     startAgent();
     startOverWith("nss.group.override: +admins::::zoe\nnss.passwd.override: +bob:robert::::B");
     EXPECT_THAT(entryFor("robert"), HasSubstr(":B:"));
+    EXPECT_TRUE(isOverrideActive());
     ASSERT_EQ(NssGetOverrideGroupsWithMembers().size(), 1U);
 
     const ADObject admins = findGroupByADName("admins");
@@ -124,6 +126,7 @@ TEST_F(Access, AnOverrideEndsWhenItsEntryIsGone) {
     EXPECT_EQ(joinComma(admins["_Members"]), "local, zoe");
 
     useOnly("quorad.cache.expires: 30");
+    EXPECT_FALSE(isOverrideActive());
     clock.advance(std::chrono::seconds(40));
     EXPECT_EQ(entryFor("robert"), "");
     EXPECT_EQ(entryFor("#10002"), BOB);
@@ -370,6 +373,13 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     EXPECT_TRUE(isUserAllowedLogin(findUserByName("leaver"), defaultOps));
     awaitBackgroundWork();
     EXPECT_EQ(entryFor("leaver"), "");
+
+    // The groups in a PAC, as a logon brings them, give and take the Unix identity too.
+    const ADObject member = findUserByName("member");
+    PacInfo pac;
+    pac.GroupSids = {findGroupByADName("Domain Users").sid()};
+    updateUserFromPAC(member, pac, {.updateGroups = true}, PacStore::justUpdate, defaultOps);
+    EXPECT_EQ(entryFor("member"), "");
 
     // Without directory and roles, the last decisions stand and no new one is made.
     const ADObject ann = findUserByName("ann"), boxed = findUserByName("boxed");
