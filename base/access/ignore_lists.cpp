@@ -1,12 +1,11 @@
 #include "base/access/ignore_lists.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <set>
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/file_stamp.h"
 #include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -55,19 +54,13 @@ constexpr IgnoreList IGNORE_LISTS[] = {
      "/etc/velmorix/gid.ignore", localGid},
 };
 
-std::optional<std::pair<time_t, long>> modificationTime(const std::string& path) {
-    struct stat status;
-    if (stat(path.c_str(), &status) != 0) return std::nullopt;
-    return std::pair(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
-}
-
 bool ignoreListRequireUpdate(const IgnoreList& list) {
     const std::string names = Props().getProperty(list.namesKey, list.defaultNames);
     if (!Properties::isFileReference(names)) return true;
     LOG(logger, DEBUG, "Checking if id ignorelist need to be updated..");
     const std::string nameFile = Properties::getFileNameFromFileReference(names);
-    const auto idsWritten = modificationTime(list.idFile);
-    const auto namesWritten = modificationTime(nameFile);
+    const auto idsWritten = modificationTimeOf(list.idFile);
+    const auto namesWritten = modificationTimeOf(nameFile.c_str());
     if (!idsWritten)
         LOG(logger, INFO, "File %s does not exists", list.idFile);
     else if (!namesWritten)
@@ -91,7 +84,7 @@ std::optional<std::string> normalRange(const std::string& entry) {
 // Throws when the file is there but can't be read, so that its ranges aren't lost.
 ValueList rangesIn(const char* idFile) {
     ValueList ranges;
-    if (!modificationTime(idFile)) {
+    if (!modificationTimeOf(idFile)) {
         LOG(logger, INFO, "Unable to open ignore list file: %s", idFile);
         return ranges;
     }
@@ -129,7 +122,8 @@ void generateIgnoreIdList(const IgnoreList& list) {
 
     const ValueList entries(sorted.begin(), sorted.end());
     if (entries.empty()) LOG(logger, DEBUG, "%s list empty", list.idsKey);
-    if (!entries.empty() || modificationTime(list.idFile)) writeIdListToFile(list.idFile, entries);
+    if (!entries.empty() || modificationTimeOf(list.idFile))
+        writeIdListToFile(list.idFile, entries);
     rereadListFiles();
 }
 

@@ -22,8 +22,6 @@ LogCategory logger("base.legacyzone.mfa");
 
 constexpr std::chrono::minutes DEFAULT_FETCH_INTERVAL(30);
 
-std::string nameOf(const ADObject& user) { return user.getString(PN::ZORV_UNIXNAME); }
-
 bool formMatches(const ADNameForm& form, const ADObject& user) {
     switch (form.type) {
         case NameType::ntlm:
@@ -72,23 +70,24 @@ bool mayBeInGroups(const ADObject& user, const ValueList& groups, CacheOps ops) 
     fetchGroups(user, ops);
     if (!groupsAreKnown(user)) {
         LOG(logger, DEBUG, "The groups of user %s are unknown, user requires MFA",
-            nameOf(user).c_str());
+            getUnixName(user).c_str());
         return true;
     }
     if (!user.attributeExists(PN::ZORV_GROUPSIDLIST, true)) {
-        LOG(logger, DEBUG, "User %s has no group.", nameOf(user).c_str());
+        LOG(logger, DEBUG, "User %s has no group.", getUnixName(user).c_str());
         return false;
     }
     return std::ranges::any_of(groups, [&](const std::string& name) {
         const ADObject group = findGroupByADName(name);
         if (!isUsable(group)) {
             LOG(logger, DEBUG, "group '%s' not found, user %s requires MFA", name.c_str(),
-                nameOf(user).c_str());
+                getUnixName(user).c_str());
             return true;
         }
         const std::string sid = group.sid().toMSString();
         if (!hasValue(user, PN::ZORV_GROUPSIDLIST, sid)) return false;
-        LOG(logger, DEBUG, "User %s belong to MFA group sid %s", nameOf(user).c_str(), sid.c_str());
+        LOG(logger, DEBUG, "User %s belong to MFA group sid %s", getUnixName(user).c_str(),
+            sid.c_str());
         return true;
     });
 }
@@ -96,7 +95,7 @@ bool mayBeInGroups(const ADObject& user, const ValueList& groups, CacheOps ops) 
 bool isOnRequiredLists(const ADObject& user, CacheOps ops) {
     const auto users = Props().getTrustedValueList(PN::QUORAD_LEGACYZONE_MFA_REQUIRED_USERS);
     if (isOnUserList(user, *users)) {
-        LOG(logger, DEBUG, "User %s is in MFA required user list", nameOf(user).c_str());
+        LOG(logger, DEBUG, "User %s is in MFA required user list", getUnixName(user).c_str());
         return true;
     }
     const auto groups = Props().getTrustedValueList(PN::QUORAD_LEGACYZONE_MFA_REQUIRED_GROUPS);
@@ -128,22 +127,22 @@ bool IsObjectInList(const ADObject& user, const std::vector<std::string>& list) 
 bool IsMfaRequiredUser(const ADObject& user, CacheOps ops) {
     requireLegacyZone();
     LOG(logger, TRACE, "Check if user %s is in MFA required users/groups list",
-        nameOf(user).c_str());
+        getUnixName(user).c_str());
     try {
         return isOnRequiredLists(user, ops);
     } catch (const ZORVException& error) {
         LOG(logger, DEBUG, "User %s requires MFA, since the lists cannot be checked: %s",
-            nameOf(user).c_str(), error.what());
+            getUnixName(user).c_str(), error.what());
         return true;
     }
 }
 
 bool IsMfaRescueUser(const ADObject& user) {
     requireLegacyZone();
-    LOG(logger, TRACE, "Check if user %s is in MFA rescue users list", nameOf(user).c_str());
+    LOG(logger, TRACE, "Check if user %s is in MFA rescue users list", getUnixName(user).c_str());
     if (!isOnUserList(user, *Props().getValueList(PN::QUORAD_LEGACYZONE_MFA_RESCUE_USERS)))
         return false;
-    LOG(logger, DEBUG, "User %s is in MFA rescue user list", nameOf(user).c_str());
+    LOG(logger, DEBUG, "User %s is in MFA rescue user list", getUnixName(user).c_str());
     return true;
 }
 

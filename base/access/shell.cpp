@@ -21,8 +21,6 @@ namespace {
 
 LogCategory logger("base.objecthelper.user");
 
-std::string nameOf(const ADObject& user) { return user.getString(PN::ZORV_UNIXNAME); }
-
 // What was decided without an answer must not last as long as a cached user does.
 void decideAgainSoon(const ADObject& user) {
     expireNoLaterThan(user, wallSeconds() + UserObjectHelper::instance().getRefreshAge());
@@ -32,7 +30,7 @@ void decideAgainSoon(const ADObject& user) {
 void expireWhenRolesChange(const ADObject& user) {
     const int64_t cutoff = sam::NextCutoff(user);
     if (cutoff == 0) return;
-    LOG(logger, DEBUG, "setting user %s XR expire time to: %ld", nameOf(user).c_str(), cutoff);
+    LOG(logger, DEBUG, "setting user %s XR expire time to: %ld", getUnixName(user).c_str(), cutoff);
     expireNoLaterThan(user, cutoff);
 }
 
@@ -52,7 +50,7 @@ bool refusedByPamLists(const ADObject& user) {
     const std::optional<bool> allowed = askPamLists(user);
     if (!allowed) decideAgainSoon(user);
     if (allowed.value_or(false)) return false;
-    LOG(logger, TRACE, "Login was disabled via pam%s ", nameOf(user).c_str());
+    LOG(logger, TRACE, "Login was disabled via pam%s ", getUnixName(user).c_str());
     user[PN::ZORV_SHELLENABLED] = false;
     user[PN::ZORV_SYSRIGHTS] = 0;
     user[PN::ZORV_ZONEVISIBLE] = ZONE_VISIBLE;
@@ -67,20 +65,20 @@ bool needsRestrictedShell(const ADObject& user) {
             LOG(logger, DEBUG,
                 "Permora is not enabled, skipping check if user %s is forced into restricted "
                 "environment",
-                nameOf(user).c_str());
+                getUnixName(user).c_str());
             return false;
         }
         LOG(logger, DEBUG,
             "checking whether user %s (shell: %s) is forced into restricted environment via "
             "Permora",
-            nameOf(user).c_str(), user.getString(PN::ZORV_LOGINSHELL).c_str());
+            getUnixName(user).c_str(), user.getString(PN::ZORV_LOGINSHELL).c_str());
         const bool sandboxed = sam::IsSandBoxed(user, rightsAnswer());
-        LOG(logger, DEBUG, "user %s %sforced into restricted environment", nameOf(user).c_str(),
-            sandboxed ? "" : "is not ");
+        LOG(logger, DEBUG, "user %s %sforced into restricted environment",
+            getUnixName(user).c_str(), sandboxed ? "" : "is not ");
         expireWhenRolesChange(user);
         return sandboxed;
     } catch (const std::exception& error) {
-        LOG(logger, ERROR, "Exception from Permora for user %s: %s", nameOf(user).c_str(),
+        LOG(logger, ERROR, "Exception from Permora for user %s: %s", getUnixName(user).c_str(),
             error.what());
         decideAgainSoon(user);
         return user.getBool(SANDBOXED_ATTRIBUTE, true);

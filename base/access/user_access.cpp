@@ -11,6 +11,7 @@
 #include "base/foundation/runqueue.h"
 #include "base/kerberos/user_names.h"
 #include "base/locate/thread_context.h"
+#include "base/membership/batches.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/rights.h"
 #include "base/system/host_names.h"
@@ -30,7 +31,6 @@ LogCategory logger("base.zonehier.user");
 constexpr uint32_t NORMAL_LOGIN = SYSRIGHT_PASSWORD_LOGIN | SYSRIGHT_NON_PASSWORD_LOGIN;
 constexpr uint32_t ANY_LOGIN = NORMAL_LOGIN | SYSRIGHT_IGNORE_DISABLED;
 
-std::string nameOf(const ADObject& user) { return user.getString(PN::ZORV_UNIXNAME); }
 uint32_t rightsOf(const ADObject& user) { return user.getUInt(PN::ZORV_SYSRIGHTS, 0); }
 
 bool wasDecidedVisible(const ADObject& user) {
@@ -57,7 +57,7 @@ bool decisionIsFresh(const ADObject& user, CacheOps ops) {
         return false;
     LOG(logger, DEBUG,
         "Cached Sysrights for user still up-to-date: isUserAllowedLogin %s %u(zone visible:%d)",
-        nameOf(user).c_str(), rightsOf(user), user.getInt(PN::ZORV_ZONEVISIBLE, 0));
+        getUnixName(user).c_str(), rightsOf(user), user.getInt(PN::ZORV_ZONEVISIBLE, 0));
     LOG(logger, TRACE, "last update %ld sysrights %ld group %ld", user.getAcquired(), decided,
         groupsRead);
     return true;
@@ -66,11 +66,11 @@ bool decisionIsFresh(const ADObject& user, CacheOps ops) {
 uint32_t mfaRights(const ADObject& user, CacheOps ops) {
     uint32_t rights = 0;
     if (IsMfaRequiredUser(user, ops)) {
-        LOG(logger, DEBUG, "User %s requires MFA", nameOf(user).c_str());
+        LOG(logger, DEBUG, "User %s requires MFA", getUnixName(user).c_str());
         rights |= SYSRIGHT_MFA_REQUIRED;
     }
     if (IsMfaRescueUser(user)) {
-        LOG(logger, DEBUG, "User %s is MFA rescue user", nameOf(user).c_str());
+        LOG(logger, DEBUG, "User %s is MFA rescue user", getUnixName(user).c_str());
         rights |= SYSRIGHT_ALWAYS_PERMIT_LOGIN;
     }
     return rights;
@@ -96,25 +96,25 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
         LOG(logger, DEBUG,
             "Group membership for user (%s) was not available to determine sysrights, fetch them "
             "now!",
-            nameOf(user).c_str());
+            getUnixName(user).c_str());
     fetchGroups(user, ops);
     // The groups of a user from behind a one-way trust come only with the user's first logon.
     if (groupsAreKnown(user) || user.attributeExists(PN::ZORV_FAKEOBJECT, true)) return true;
     throw BaseException(VS("User (%s) group membership was not updated after fetchGroups; "
                            "connection might not be healthy",
-                           nameOf(user).c_str()),
+                           getUnixName(user).c_str()),
                         result::NETWORK_ERROR);
 }
 
 void decideFromRoles(const ADObject& user, CacheOps ops) {
     if (!user.getBool(PN::ZORV_SHELLENABLED, true)) {
-        LOG(logger, TRACE, "Login was disabled via pam%s ", nameOf(user).c_str());
+        LOG(logger, TRACE, "Login was disabled via pam%s ", getUnixName(user).c_str());
         record(user, {0, true});
         return;
     }
     const bool groupsAreFresh = provideGroups(user, ops);
     const auto decision = sam::GetSysRights(user, rightsAnswer()).value_or(sam::SysRights());
-    LOG(logger, DEBUG, "isUserAllowedLogin %s %u(visible:%d)", nameOf(user).c_str(),
+    LOG(logger, DEBUG, "isUserAllowedLogin %s %u(visible:%d)", getUnixName(user).c_str(),
         decision.rights, decision.visible);
     record(user, decision);
     user[PN::ZORV_SYSRIGHTSFROMUSERGROUPS] = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) > 0;
@@ -241,10 +241,9 @@ bool scheduleRefreshUserSysrights(const ADObject& user) {
 ADObjectList batchFetchUsers(VEDezurBinding& binding, const std::vector<std::string>& dns,
                              CacheOps ops) {
     if (dns.empty()) return {};
-    std::string filter;
-    for (const std::string& dn : dns)
-        filter += "(distinguishedName=" + DN::escapeLDAPString(DN::dnFromExtendedDN(dn)) + ")";
-    if (dns.size() > 1) filter = "(|" + filter + ")";
+    const std::string filter = anyOf(dns, [](const std::string& dn) {
+        return "(distinguishedName=" + DN::escapeLDAPString(DN::dnFromExtendedDN(dn)) + ")";
+    });
     ADObjectList users =
         binding.search({.filter = filter, .attributes = *getUserAttributes()}, ops);
     LOG(logger, DEBUG, "%zu users found", users.size());

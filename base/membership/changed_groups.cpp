@@ -17,9 +17,6 @@ namespace {
 
 LogCategory logger("base.objecthelper.user.groups");
 
-// Tells the loader of the authorization cache to read the roles' members anew.
-constexpr char RIGHTS_MARKER_FILE[] = "/var/velmorix/.xr.cache.needs.refreshing";
-
 bool flushesGroups() { return Props().getBool(PN::QUORAD_USER_FLUSH_CHANGED_PARENT_GROUPS, false); }
 
 void scheduleRefresh(const ADObject& group) {

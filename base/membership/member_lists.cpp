@@ -12,6 +12,7 @@
 #include "base/foundation/logger.h"
 #include "base/membership/batches.h"
 #include "base/membership/slots.h"
+#include "base/users/attributes.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -38,10 +39,6 @@ constexpr List MemberLists::*ALL_LISTS[] = {
 // Each side has its own sources, since the directory side can be fetched without the other.
 const char* sourcesAttribute(MemberSide side) {
     return side == MemberSide::directory ? "_GroupUsns" : "_UnixGroupUsns";
-}
-
-List valuesOf(const ADObject& group, const char* name) {
-    return group.attributeExists(name) ? group[name].getValues() : List();
 }
 
 // These two return the names of the attributes that they wrote, behind those in `written`.
@@ -119,11 +116,11 @@ bool isVisible(const ADObject& member, CacheOps ops) {
 
 // Nothing when the result could lack a member that the group lists now.
 std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
-    const List listed = valuesOf(group, PN::ZORV_MEMBERSDN);
+    const List listed = getValues(group, PN::ZORV_MEMBERSDN);
     std::set<std::string> unaccounted(listed.begin(), listed.end());
     bool allCached = true;
     MemberLists visible;
-    for (const std::string& sid : valuesOf(group, PN::ZORV_EXPANDEDADMEMBERS)) {
+    for (const std::string& sid : getValues(group, PN::ZORV_EXPANDEDADMEMBERS)) {
         const ADObject member = dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid)));
         if (!isUsable(member)) {
             // Members without Unix data are not fetched at all, so this alone means nothing.
@@ -141,7 +138,7 @@ std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
 }
 
 bool hasOverriddenSubGroup(const ADObject& group) {
-    return std::ranges::any_of(valuesOf(group, PN::ZORV_SUBGROUPS), [](const std::string& dn) {
+    return std::ranges::any_of(getValues(group, PN::ZORV_SUBGROUPS), [](const std::string& dn) {
         const ADObject nested = dcCache().fetch(ADObjectHelper::instance().indexOf(dn));
         return isUsable(nested) && nested.getBool(PN::ZORV_MEMBERSHIPOVER, false);
     });
@@ -150,10 +147,10 @@ bool hasOverriddenSubGroup(const ADObject& group) {
 }  // namespace
 
 MemberLists MemberLists::of(const ADObject& group, MemberSide side) {
-    MemberLists lists{.sources = valuesOf(group, sourcesAttribute(side))};
-    for (const auto& [attribute, list] : DIRECTORY_LISTS) lists.*list = valuesOf(group, attribute);
+    MemberLists lists{.sources = getValues(group, sourcesAttribute(side))};
+    for (const auto& [attribute, list] : DIRECTORY_LISTS) lists.*list = getValues(group, attribute);
     if (side == MemberSide::unixNames)
-        for (const auto& [attribute, list] : UNIX_LISTS) lists.*list = valuesOf(group, attribute);
+        for (const auto& [attribute, list] : UNIX_LISTS) lists.*list = getValues(group, attribute);
     return lists;
 }
 

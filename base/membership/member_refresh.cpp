@@ -119,7 +119,7 @@ MemberState _chkMemberRefresh(const ADObject& group, CacheOps ops, MemberSide si
 }
 
 bool scheduleMemberRefresh(const ADObject& group, CacheOps ops) {
-    const auto queue = getTimeQueue("bg-SECOND");
+    const auto queue = getTimeQueue(PN::BG_SECOND);
     if (!queue) return false;
     try {
         queue->post(std::make_shared<RefreshMembers>(group, ops));

@@ -14,6 +14,7 @@
 #include "base/membership/changed_groups.h"
 #include "base/membership/group_walk.h"
 #include "base/membership/pac_groups.h"
+#include "base/users/attributes.h"
 #include "base/users/membership_state.h"
 
 namespace zorv {
@@ -23,10 +24,6 @@ namespace {
 LogCategory logger("base.objecthelper.user.groups");
 
 using Texts = std::vector<std::string>;
-
-Texts valuesOf(const ADObject& object, std::string_view name) {
-    return object.attributeExists(name) ? object[name].getValues() : Texts();
-}
 
 bool isFormerSid(const ADObject& user, const SID& sid) {
     return std::ranges::any_of(user[PN::AD_SIDHISTORY],
@@ -155,7 +152,7 @@ bool usersHaveGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP,
 void fetchGroups(const ADObject& user, CacheOps ops) {
     if (!usersHaveGroups() || !isConnected() || isMembershipUpdated(user, ops)) return;
 
-    Texts before = valuesOf(user, PN::ZORV_GROUPSIDLIST);
+    Texts before = getValues(user, PN::ZORV_GROUPSIDLIST);
     if (!takeNewGroups(user, ops)) {
         LOG(logger, INFO, "Returning user's(%s) group membership from cache.", user.dn().c_str());
         return;

@@ -1,14 +1,15 @@
 #include "base/rights/load.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/foundation/file_stamp.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/locate/thread_context.h"
+#include "base/membership/changed_groups.h"
 #include "base/rights/computer_roles.h"
 #include "base/rights/reader_pool.h"
 #include "base/rights/sam_loader.h"
@@ -21,21 +22,13 @@ namespace {
 LogCategory logger("sam.loader");
 LogCategory markerLogger("sam.loader.marker");
 
-// Other programs ask for a build by making one of these files.
+// Other programs ask for a build by creating this file or RIGHTS_MARKER_FILE.
 constexpr char PRESTAGE_FILE[] = "/var/velmorix/.prestage.success";
-constexpr char REFRESH_FILE[] = "/var/velmorix/.xr.cache.needs.refreshing";
 
 // Where the stores' times are kept: in the cache file those that it was built from, in the marker
 // object those of the objects in the object cache. They differ when another process has built.
 constexpr char STORE_TIMES_KEY[] = "store_times";
 constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
-
-std::optional<std::chrono::nanoseconds> modificationTime(const char* path) {
-    struct stat status {};
-    if (stat(path, &status) != 0) return std::nullopt;
-    return std::chrono::seconds(status.st_mtim.tv_sec) +
-           std::chrono::nanoseconds(status.st_mtim.tv_nsec);
-}
 
 // Nothing when no sound cache is installed. Unlike a query, this reads every page of the file.
 std::optional<std::string> installedStoreTimes() {
@@ -126,8 +119,8 @@ private:
     void removeRequestFiles() const {
         unlink(PRESTAGE_FILE);
         // A request that was renewed during the build is left for the next one.
-        if (!m_refreshRequest || modificationTime(REFRESH_FILE) != m_refreshRequest) return;
-        unlink(REFRESH_FILE);
+        if (!m_refreshRequest || modificationTimeOf(RIGHTS_MARKER_FILE) != m_refreshRequest) return;
+        unlink(RIGHTS_MARKER_FILE);
         LOG(markerLogger, DEBUG, "Deleted xr.cache refresh marker file (mod time:%s).",
             timeToString(duration_cast<std::chrono::seconds>(*m_refreshRequest).count()).c_str());
     }
@@ -195,7 +188,8 @@ private:
 
     const ZoneStyle m_style;
     const int m_disconnectCount = getCacheAccess().disconnectCount;
-    const std::optional<std::chrono::nanoseconds> m_refreshRequest = modificationTime(REFRESH_FILE);
+    const std::optional<std::chrono::nanoseconds> m_refreshRequest =
+        modificationTimeOf(RIGHTS_MARKER_FILE);
     const ADObject m_lastMarker = cachedMarkerObject();
     bool m_fromAD;
     ZoneStores m_stores;

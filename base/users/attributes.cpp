@@ -11,6 +11,12 @@ std::optional<int64_t> getInt64(const ADObject& object, std::string_view name) {
     return object[name].toInt64();
 }
 
+ADAttribute::Values getValues(const ADObject& object, std::string_view name) {
+    return object.attributeExists(name) ? object[name].getValues() : ADAttribute::Values();
+}
+
+std::string getUnixName(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
+
 bool copyAttrIfAbsent(const ADObject& target, const ADObject& source, std::string_view name) {
     return target.attributeExists(name, true) || source.copyAttribute(target, name);
 }
@@ -49,11 +55,9 @@ void expireNoLaterThan(const ADObject& object, int64_t time) {
 }
 
 bool lessByUnixName(const ADObject& a, const ADObject& b) {
-    return a.getString(PN::ZORV_UNIXNAME) < b.getString(PN::ZORV_UNIXNAME);
+    return getUnixName(a) < getUnixName(b);
 }
 
-bool sameUnixName(const ADObject& a, const ADObject& b) {
-    return a.getString(PN::ZORV_UNIXNAME) == b.getString(PN::ZORV_UNIXNAME);
-}
+bool sameUnixName(const ADObject& a, const ADObject& b) { return getUnixName(a) == getUnixName(b); }
 
 }  // namespace zorv

@@ -16,6 +16,11 @@ inline constexpr std::string_view FIELD_BREAKS{":\n\r\0", 4};
 // The first value of an attribute as a decimal number; nothing when there is no value.
 std::optional<int64_t> getInt64(const ADObject& object, std::string_view name);
 
+// Returns all values of an attribute. Unlike `operator[]`, it does not create a missing attribute.
+ADAttribute::Values getValues(const ADObject& object, std::string_view name);
+// Returns the Unix name of a user or group, or an empty string when it has none.
+std::string getUnixName(const ADObject& object);
+
 // Gives `target` all values that `source` has for `name`, unless `target` has a value of its own.
 // Returns whether `target` has a value afterwards.
 bool copyAttrIfAbsent(const ADObject& target, const ADObject& source, std::string_view name);

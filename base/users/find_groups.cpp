@@ -6,6 +6,7 @@
 #include "base/object/unix_id.h"
 #include "base/system/account_files.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "base/users/find.h"
 #include "base/users/finders.h"
 #include "base/users/group_helper.h"
@@ -20,8 +21,6 @@ LogCategory logger("base.objecthelper.group");
 // A domain-local security group.
 constexpr int32_t PRIVATE_GROUP_TYPE = static_cast<int32_t>(0x80000004);
 constexpr int PRIVATE_GROUP_TOKEN = 65535;
-
-std::string nameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
 
 // A private group that is in the cache is found like a real one.
 ADObject withoutPrivate(const ADObject& group) {
@@ -45,7 +44,7 @@ ADObject describePrivateGroup(const ADObject& user) {
         user.copyAttribute(group, same);
 
     group[PN::AD_MEMBER] = DN::extendedDN(user.guid(), user.sid(), user.dn());
-    group[PN::ZORV_MEMBERS] = nameOf(user);
+    group[PN::ZORV_MEMBERS] = getUnixName(user);
     group[PN::ZORV_MEMBERSDN] = user.dn();
     if (user.getBool(PN::ZORV_UNIXNAMEOVER, false))
         group[PN::ZORV_MEMBERSOVRD] = user.getString(PN::ZORV_OVERRIDDENNAME);
@@ -56,12 +55,14 @@ ADObject describePrivateGroup(const ADObject& user) {
 bool privateGroupIsForbidden(const ADObject& user, uint32_t gid) {
     const ADObject squashed = describePrivateGroup(user);
     squashRoot(squashed);
-    return nameOf(squashed) != nameOf(user) || ignoreUnixName(nameOf(user), DSObjectType_Group) ||
-           localGroupNameByGid(gid);
+    return getUnixName(squashed) != getUnixName(user) ||
+           ignoreUnixName(getUnixName(user), DSObjectType_Group) || localGroupNameByGid(gid);
 }
 
 // The user's private group, when `findRival` finds no group that has its name or its number.
-ADObject privateGroupOf(const ADObject& user, const std::function<ADObject()>& findRival) {
+// `finder` names the look-up in the log.
+ADObject privateGroupOf(const ADObject& user, const char* finder,
+                        const std::function<ADObject()>& findRival) {
     if (!isUsable(user)) return nullptr;
     const std::optional<uint32_t> gid = getUnixId(user, PN::ZORV_GID);
     if (!gid || gid != getUnixId(user, PN::ZORV_UID) || privateGroupIsForbidden(user, *gid))
@@ -69,27 +70,29 @@ ADObject privateGroupOf(const ADObject& user, const std::function<ADObject()>& f
 
     const ADObject rival = findRival();
     if (!isUsable(rival)) return makeAutoPrivateGroup(user);
-    if (nameOf(rival) == nameOf(user) && getUnixId(rival, PN::ZORV_GID) == gid) {
-        LOG(logger, DEBUG, "Found auto private group %s(%u) is  not fake", nameOf(rival).c_str(),
-            *gid);
+    if (getUnixName(rival) == getUnixName(user) && getUnixId(rival, PN::ZORV_GID) == gid) {
+        LOG(logger, DEBUG, "Found auto private group %s(%u) is  not fake",
+            getUnixName(rival).c_str(), *gid);
         return rival;
     }
-    LOG(logger, INFO, "Group %s(%s) hides private group for User %s(%u)", nameOf(rival).c_str(),
-        rival.getString(PN::ZORV_GID).c_str(), nameOf(user).c_str(), *gid);
+    LOG(logger, INFO, "%s: Group %s(%s) hides private group for User %s(%u)", finder,
+        getUnixName(rival).c_str(), rival.getString(PN::ZORV_GID).c_str(),
+        getUnixName(user).c_str(), *gid);
     return nullptr;
 }
 
 ADObject privateGroupWithGid(uint32_t gid, CacheOps ops) {
     if (localGroupNameByGid(gid)) return nullptr;
     const ADObject user = findUserByUID(gid, ops);
-    return privateGroupOf(
-        user, [&] { return findGroupByUnixName(nameOf(user), PrivateGroups::exclude, ops); });
+    return privateGroupOf(user, "findByGID", [&] {
+        return findGroupByUnixName(getUnixName(user), PrivateGroups::exclude, ops);
+    });
 }
 
 ADObject privateGroupNamed(const std::string& name, CacheOps ops) {
     const ADObject user = findUserByUnixName(name, ops);
-    if (!isUsable(user) || nameOf(user) != name) return nullptr;
-    return privateGroupOf(user, [&] {
+    if (!isUsable(user) || getUnixName(user) != name) return nullptr;
+    return privateGroupOf(user, "findByName", [&] {
         return findGroupByGID(*getUnixId(user, PN::ZORV_GID), PrivateGroups::exclude, ops);
     });
 }

@@ -7,6 +7,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/object/unix_id.h"
+#include "base/users/attributes.h"
 #include "base/users/unix_object_helper.h"
 
 namespace zorv {
@@ -33,8 +34,6 @@ ADObject firstCached(GuidIndex& index, std::optional<GuidIndex::Entry> entry, st
     }
     return nullptr;
 }
-
-std::string unixNameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
 
 }  // namespace
 
@@ -64,7 +63,7 @@ std::string UnixObjectHelper::idKey(const ADObject& object) const {
 
 std::vector<std::string> UnixObjectHelper::nameKeys(const ADObject& object, bool withUpn) const {
     std::vector<std::string> keys = directoryKeys(object, withUpn);
-    std::string unixName = unixNameOf(object);
+    std::string unixName = getUnixName(object);
     if (!unixName.empty() && isUnixName(unixName)) keys.push_back(std::move(unixName));
     return keys;
 }
@@ -144,11 +143,11 @@ ADObject UnixObjectHelper::getNextByID(std::string& key) const {
 }
 
 ADObject UnixObjectHelper::getFirstByName(std::string& key) const {
-    return firstCached(nameIndex(), nameIndex().first(), key, unixNameOf);
+    return firstCached(nameIndex(), nameIndex().first(), key, getUnixName);
 }
 
 ADObject UnixObjectHelper::getNextByName(std::string& key) const {
-    return firstCached(nameIndex(), nameIndex().next(key), key, unixNameOf);
+    return firstCached(nameIndex(), nameIndex().next(key), key, getUnixName);
 }
 
 }  // namespace zorv

@@ -23,8 +23,6 @@ LogCategory logger("base.objecthelper");
 // The seconds for which "has no Unix identity" is cached while a zone that may give one is missing.
 constexpr int64_t AGE_WHILE_ZONE_IS_MISSING = 30;
 
-std::string unixNameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
-
 // The first answer that `ask` gives, from the nearest zone to the farthest.
 ADObject askZones(CacheOps ops, const std::function<ADObject(ExtSchema&)>& ask) {
     const ZoneHierarchyPtr zones = zonesToAsk(ops);
@@ -37,10 +35,11 @@ ADObject askZones(CacheOps ops, const std::function<ADObject(ExtSchema&)>& ask) 
 // object is still found under the name that it has in the zone.
 bool answersToName(const ADObject& object, const std::string& name, const std::string& alias) {
     if (!isUsable(object) || !object.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
-    if ((alias == name || unixNameOf(object) == name) && NssOverridingNameMatchesObj(alias, object))
+    if ((alias == name || getUnixName(object) == name) &&
+        NssOverridingNameMatchesObj(alias, object))
         return true;
     LOG(logger, DEBUG, "Unix name %s was changed to %s, therefore reject %s", name.c_str(),
-        unixNameOf(object).c_str(), object.category().c_str());
+        getUnixName(object).c_str(), object.category().c_str());
     return false;
 }
 
@@ -68,7 +67,7 @@ ADObject UnixObjectHelper::findCachedOr(const Guid& key, CacheOps ops, const Tes
             cached.getBool(PN::ZORV_PARTIALUSERINFO, false))
             throw;
         LOG(logger, DEBUG, "Disconnected, return the object '%s' <GUID=%s> in cache",
-            unixNameOf(cached).c_str(), key.toString().c_str());
+            getUnixName(cached).c_str(), key.toString().c_str());
         return cached;
     }
 }
@@ -87,7 +86,7 @@ ADObject UnixObjectHelper::findByUnixName(const std::string& name, CacheOps ops)
         m_kind.category, bitsOf(ops));
     return findCachedOr(
         has(ops, CacheOps::read) ? indexOf(name) : Guid(), ops,
-        [&](const ADObject& object) { return unixNameOf(object) == name; },
+        [&](const ADObject& object) { return getUnixName(object) == name; },
         [&] { return searchByName(name, ops); });
 }
 
@@ -96,7 +95,7 @@ ADObject UnixObjectHelper::searchByID(uint32_t id, CacheOps ops) const {
         if (!isUsable(found)) return nullptr;
         if (getUnixId(found, m_kind.idAttribute) == id) return found;
         LOG(logger, DEBUG, "%s's UID/GID %u was changed to %s, therefore reject %s",
-            unixNameOf(found).c_str(), id, found.getString(m_kind.idAttribute).c_str(),
+            getUnixName(found).c_str(), id, found.getString(m_kind.idAttribute).c_str(),
             m_kind.category);
         return nullptr;
     };
