@@ -106,7 +106,7 @@ void writeIdListToFile(const char* path, const ValueList& entries) {
     writeFile(path, text, 0644);
 }
 
-// The configuration keeps the items of list files until it loads something.
+// The configuration caches the items of list files until something is loaded into it.
 void rereadListFiles() { Props().loadText(""); }
 
 void generateIgnoreIdList(const IgnoreList& list) {

@@ -1,5 +1,5 @@
-// Who needs multi-factor authentication in a zone that has no roles to say so. The keys
-// `quorad.legacyzone.mfa.*` name the users and groups.
+// Decides which users need multi-factor authentication (MFA) in a zone that is not hierarchical.
+// The keys `quorad.legacyzone.mfa.*` list the users and groups.
 #pragma once
 
 #include <string>
@@ -10,20 +10,22 @@
 
 namespace zorv {
 
-// Whether an entry of `list` is one of the user's directory names.
+// Returns whether an entry of `list` is one of the user's directory names.
 bool IsObjectInList(const ADObject& user, const std::vector<std::string>& list);
 
-// These two throw SystemException in a hierarchical zone.
+// Returns whether the user must use MFA. Also true when a list, a listed group or the user's groups
+// can't be read. Throws SystemException in a hierarchical zone.
 
 // Also true when a list, a listed group or the user's groups can't be read.
 bool IsMfaRequiredUser(const ADObject& user, CacheOps ops);
-// Whether the user may log in while multi-factor authentication doesn't work.
+// Returns whether the user may log in while MFA is out of order. Throws SystemException in a
+// hierarchical zone.
 bool IsMfaRescueUser(const ADObject& user);
 
-// Brings the listed groups in the cache up to date.
+// Looks up each group that requires MFA, so that the cache has it when the domain is unreachable.
 void FetchMfaRequiredGroups();
-// The same, now and then periodically on the queue "bg-SECOND". To be called once the zone
-// hierarchy is loaded; does nothing in a hierarchical zone.
+// Calls `FetchMfaRequiredGroups` now, and then periodically on the queue "bg-SECOND". Call it once
+// the zone hierarchy is loaded. It does nothing in a hierarchical zone.
 void RefreshMfaGroups();
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
 // Applies the passwd and group overrides of users/override_list.h. The first entry that matches an
-// object decides, and a list that changes anything removes every object that no entry matches.
+// object decides. An object that matches no entry is removed, unless the list is empty.
 #pragma once
 
 #include "base/object/object.h"
@@ -7,16 +7,16 @@
 
 namespace zorv {
 
-// Whether the entry's key stands for the object. Throws when the key names a group and the user's
-// membership can't be told.
+// Returns whether the entry's key matches the object. Throws when the key is "@group" and the
+// user's membership can't be determined.
 bool MatchEntry(const OverrideEntry& entry, const ADObject& object);
 
-// These change the object as its entry says. They return false when the object is not to be shown,
-// and throw when the list or a membership that it depends on can't be read.
+// Apply the first matching entry to the object. Both functions return false when the object must be
+// hidden, and throw when the list or a membership that it depends on can't be read.
 bool NssOverrideUser(const ADObject& user);
 bool NssOverrideGroup(const ADObject& group);
 
-// The groups whose members an override sets.
+// Returns the groups whose member lists are set by an override.
 ADObjectList NssGetOverrideGroupsWithMembers();
 
 // Refreshes the members of the groups that the passwd overrides name with "@".

@@ -29,7 +29,8 @@ bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
     return gid && gid == getUnixId(user, PN::ZORV_GID);
 }
 
-// What the group's list of members says; nothing when the user's own groups have to tell.
+// Returns whether the group's member list has the user. Returns nothing when that list is not
+// conclusive, so that the user's own list of groups must decide.
 std::optional<bool> isListedMember(const ADObject& group, const ADObject& user) {
     if (!group.attributeExists(PN::ZORV_MEMBERS)) return std::nullopt;
     const std::string unixName = user.getString(PN::ZORV_UNIXNAME);

@@ -1,5 +1,5 @@
-// The lists of who may log in: `pam.allow.users`, `pam.allow.groups`, `pam.deny.users` and
-// `pam.deny.groups`. When an allow list has entries, the deny lists don't count.
+// Evaluates the login lists `pam.allow.users`, `pam.allow.groups`, `pam.deny.users` and
+// `pam.deny.groups`. When an allow list has entries, the deny lists are ignored.
 #pragma once
 
 #include <optional>
@@ -11,19 +11,21 @@
 
 namespace zorv {
 
-// Whether the lists let the user in. False when a list or a group on it can't be read.
+// Returns whether the lists allow the user to log in. Returns false when a list or a group on it
+// can't be read.
 bool IsUserAllowed(const ADObject& user);
-// The same, but nothing when a list or a group on it can't be read.
+// Like `IsUserAllowed`, but returns nothing when a list or a group on it can't be read.
 std::optional<bool> askPamLists(const ADObject& user);
 
-// Whether an item is the Unix name, or is `kerberosName` ("name@REALM") with its realm in any case.
+// Returns whether `list` has `unixName` or `kerberosName` ("name@REALM"). The case of the realm is
+// ignored.
 bool isUserInList(const std::vector<std::string>& list, std::string_view unixName,
                   std::string_view kerberosName);
 
 enum class Membership { any, primaryGroupOnly };
 
-// Whether the user belongs to one of the groups, which have Unix names or directory names. A group
-// that doesn't exist has no members. Throws when the answer can't be told.
+// Returns whether the user belongs to one of `groups`, which are Unix names or directory names.
+// Groups that do not exist are skipped. Throws when the membership can't be determined.
 bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
                    Membership membership = Membership::any);
 

@@ -1,4 +1,4 @@
-// The checks that an object passes after it got its zone data, and before anybody uses that data.
+// The checks that a user or group must pass after it got its zone data, before that data is used.
 #pragma once
 
 #include "base/cache/cache_ops.h"
@@ -6,10 +6,10 @@
 
 namespace zorv {
 
-// Expands the profile's variables, squashes root, and applies the overrides. An object loses its
-// Unix identity when its profile is partial or malformed, an override or an ignore list removes it,
-// or it isn't visible in the zone. When a check can't be made this throws, and the object must not
-// be used.
+// Expands the profile's variables, squashes root, and applies the overrides. The object loses its
+// Unix identity when its profile is incomplete or malformed, when an override or an ignore list
+// removes it, or when it is not visible in the zone. Throws when a check can't be made; the object
+// must not be used then.
 void postExtendObject(ADObject& object, CacheOps ops);
 
 }  // namespace zorv

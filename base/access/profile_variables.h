@@ -1,11 +1,13 @@
-// Variables in the home directory, GECOS field and shell of a hierarchical zone's users.
+// Expands the variables in the home directory, GECOS field and shell of a hierarchical zone's
+// users.
 //
-// "%{u:mail}" is an attribute of the user. "%{name}" is the first of these that is not empty: the
-// setting `nss.runtime.var.name`, the zones' entry "%name" from the nearest zone to the farthest,
-// the setting `nss.runtime.defaultvalue.var.name`, and the built-in "user", "host" and "pgroup".
+// "%{u:mail}" stands for an attribute of the user. "%{name}" stands for the first of these values
+// that is not empty: the setting `nss.runtime.var.name`, the entry "%name" of the zones from the
+// nearest to the farthest, the setting `nss.runtime.defaultvalue.var.name`, and the built-in
+// variables "user", "host" and "pgroup".
 //
-// All functions throw NotFoundException for a variable that has no value, and what the directory
-// throws when it can't be asked for one.
+// All functions throw NotFoundException for a variable that has no value, and pass on the
+// directory's exception when a value can't be looked up.
 #pragma once
 
 #include <cstdint>
@@ -24,10 +26,10 @@ inline constexpr uint32_t PRIVATE_GROUP_GID = 0x80000000;
 // and in a zone that isn't hierarchical.
 void expandUserProfile(const ADObject& user, CacheOps ops);
 
-// `text` with its variables replaced. What a variable brings in is not expanded again.
+// Returns `text` with its variables replaced. The inserted values are not expanded again.
 std::string doExpansion(const ADObject& user, std::string_view text, CacheOps ops);
 
-// The value of "%{name}".
+// Returns the value of "%{name}".
 std::string expandProfileVariable(const ADObject& user, const std::string& name, CacheOps ops);
 
 }  // namespace zorv

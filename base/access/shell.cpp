@@ -21,7 +21,7 @@ namespace {
 
 LogCategory logger("base.objecthelper.user");
 
-// What was decided without an answer must not last as long as a cached user does.
+// A decision that was made without the data it needs is kept only for the refresh age.
 void decideAgainSoon(const ADObject& user) {
     expireNoLaterThan(user, wallSeconds() + UserObjectHelper::instance().getRefreshAge());
 }

@@ -1,4 +1,4 @@
-// The last step in preparing a Unix user: whether the user stays visible, and with which shell.
+// The last step in preparing a Unix user: it decides the user's visibility and login shell.
 #pragma once
 
 #include "base/cache/cache_ops.h"
@@ -8,11 +8,10 @@ namespace zorv {
 
 inline constexpr char RESTRICTED_SHELL[] = "/opt/velmora/bin/xrsh";
 
-// A user who isn't visible loses the Unix identity. One who has no login rights, or whom the PAM
-// lists refuse, gets `nss.shell.nologin`; one whose roles ask for it gets the restricted shell.
-// When a user changes to that shell or back, the host's name-service caches are
-// flushed. A call made while another one runs on the same thread does nothing. Throws what
-// `isUserVisible` throws.
+// Decides the user's login shell. A user who is not visible loses the Unix identity. A user without
+// login rights, or refused by the PAM lists, gets `nss.shell.nologin`. A user whose roles require
+// it gets RESTRICTED_SHELL; a change to or from that shell flushes the host's name-service caches.
+// A nested call on the same thread does nothing. Throws what `isUserVisible` throws.
 void setShell(const ADObject& user, CacheOps ops);
 
 }  // namespace zorv

@@ -3,7 +3,7 @@
 
 namespace zorv {
 
-// From then on users and groups pass the checks of this folder when they are prepared.
+// Fills the slots through which users and groups pass this folder's checks when they are prepared.
 void startAccess();
 
 }  // namespace zorv

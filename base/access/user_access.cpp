@@ -84,8 +84,8 @@ void decideWithoutRoles(const ADObject& user, const ZoneHierarchy& zones, CacheO
     stamp(user);
 }
 
-// Sees to it that the user has the groups which roles may be assigned to. Expired groups serve once
-// more when the background can fetch them; the result is false then.
+// Makes sure that the user has a list of groups, since roles may be assigned to groups. Returns
+// false when an expired list is used once more while a background task fetches a new one.
 bool provideGroups(const ADObject& user, CacheOps ops) {
     const NetThreadContext& thread = getCacheAccess();
     const bool known = groupsAreKnown(user);

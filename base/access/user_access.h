@@ -1,11 +1,12 @@
-// Whether a user is visible in the zone, and which system rights the user has on this host.
+// Decides whether a user is visible in the zone, and which system rights the user has on this host.
 //
-// The decision is kept in the user object ("_ZoneVisible", "_SysRights") and made anew when the
-// object or its groups are newer than the decision. In a hierarchical zone it follows from the
-// user's roles; in any other zone every user is visible, and may log in when enabled in the zone.
+// The decision is stored in the user object ("_ZoneVisible", "_SysRights"), and is made again when
+// the object or its list of groups is newer than the decision. In a hierarchical zone it follows
+// from the user's roles. In any other zone every user is visible, and may log in if the zone
+// profile is enabled.
 //
-// When the roles or the kind of the zone can't be told, the decision that the object holds stands.
-// Without one these functions throw.
+// When the roles or the zone hierarchy can't be read, the object's last decision stays in force. If
+// the object has no decision yet, these functions throw.
 #pragma once
 
 #include <string>
@@ -18,27 +19,27 @@
 
 namespace zorv {
 
-// Decides, and writes the decision into `user`.
+// Makes the decision, unless the stored one is still fresh, and writes it into `user`.
 void getUserAccess(const ADObject& user, CacheOps ops);
 
 bool hasAccessDecision(const ADObject& user);
-// Whether the decision that `user` holds allows a login. False without a decision.
+// Returns whether the decision stored in `user` allows a login; false when there is no decision.
 bool hasLoginRights(const ADObject& user);
 
-// Decides, and tells whether the user is visible. During a bulk fill nothing is decided, and the
-// answer is true.
+// Calls `getUserAccess` and returns whether the user is visible. During a bulk fill it decides
+// nothing and returns true.
 bool isUserVisible(const ADObject& user, CacheOps ops);
-// Decides, and tells whether the user may log in.
+// Calls `getUserAccess` and returns whether the user may log in.
 bool isUserAllowedLogin(const ADObject& user, CacheOps ops);
 
-// The kind of answer that the calling thread asks of the authorization store.
+// Returns `sam::Answer::quick` while the calling thread does a bulk fill, and `exact` otherwise.
 sam::Answer rightsAnswer();
 
-// Has the user's groups fetched and the cached decision renewed on the queue "bg-SECOND". False
-// when there is no such queue or it takes no more work.
+// Queues a task on "bg-SECOND" that fetches the user's groups and renews the cached decision.
+// Returns false when that queue does not exist or takes no more work.
 bool scheduleRefreshUserSysrights(const ADObject& user);
 
-// The users with these DNs or extended DNs, in one search.
+// Fetches the users with these DNs or extended DNs in one search.
 ADObjectList batchFetchUsers(VEDezurBinding& binding, const std::vector<std::string>& dns,
                              CacheOps ops);
 

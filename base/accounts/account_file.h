@@ -1,4 +1,4 @@
-// /etc/passwd, /etc/shadow and /etc/group as they were read, line by line.
+// Reads /etc/passwd, /etc/shadow and /etc/group line by line, and replaces them.
 #pragma once
 
 #include <memory>
@@ -15,21 +15,21 @@ inline constexpr char PASSWD_PATH[] = "/etc/passwd";
 inline constexpr char SHADOW_PATH[] = "/etc/shadow";
 inline constexpr char GROUP_PATH[] = "/etc/group";
 
-// One line without its line feed. Its texts live as long as its file.
+// One line without its line feed. The views point into the AccountFileText that read the line.
 struct AccountLine {
     std::string_view text;
-    // None when the line is blank or has not as many fields as its file's entries.
+    // Empty when the line is blank or has the wrong number of fields for its file.
     std::vector<std::string_view> fields;
 
     bool isEntry() const { return !fields.empty(); }
-    // Also of a line that is no entry.
+    // Returns the text before the first colon, also for a line that is not a valid entry.
     std::string_view name() const { return text.substr(0, text.find(':')); }
     std::string_view password() const { return fields.at(1); }
     // The uid in /etc/passwd, the gid in /etc/group.
     std::string_view id() const { return fields.at(2); }
 };
 
-// The content is wiped with the object, since it may hold password hashes.
+// The content of one account file. It is wiped on destruction, since it may hold password hashes.
 class AccountFileText final {
 public:
     // Throws SystemException when the file can't be read whole.
@@ -38,8 +38,9 @@ public:
     const std::string& path() const { return m_path; }
     const std::vector<AccountLine>& lines() const { return m_lines; }
 
-    // Keeps what was read as the backup, then replaces the file in one step. The caller holds the
-    // account-file locks. Throws SystemException; the file is the old or the new one then.
+    // Saves the content that was read as the backup file, then replaces the file by `lines` in one
+    // step. The caller holds the account-file locks. Throws SystemException; the file then has
+    // either its old or its new content.
     void replaceBy(const std::vector<std::string_view>& lines) const;
 
 private:
@@ -59,14 +60,14 @@ struct LocalAccountFiles {
     AccountFileText group;
 };
 
-// The record of an entry, as that of an enabled account.
+// Convert a valid entry into a record. Its state is always `enabled`.
 LocalUser userOf(const AccountLine& entry);
 LocalGroup groupOf(const AccountLine& entry);
 
-// The line of a record, without a line feed.
+// Format a record as a line of its file, without a line feed.
 Shredder passwdLine(const LocalUser& user, std::string_view password);
 Shredder groupLine(const LocalGroup& group, std::string_view password);
-// `ageing` is what follows the password's colon; a new line has all these fields empty.
+// Formats a shadow line. `ageing` holds the seven fields after the password, by default all empty.
 Shredder shadowLine(std::string_view name, std::string_view password,
                     std::string_view ageing = "::::::");
 

@@ -1,4 +1,5 @@
-// All local accounts at one moment: the entries of the files, and over them the zone's accounts.
+// A snapshot of all local accounts: the entries of the account files, overlaid with the accounts
+// that the zone manages.
 #pragma once
 
 #include <set>
@@ -12,18 +13,19 @@ namespace zorv {
 
 class AccountMaps final {
 public:
-    // Of two records with one name or one gid, the later one counts, and the zone's come last.
+    // When two records have the same name or gid, the later one wins. The zone's records come last.
     AccountMaps(const LocalAccountFiles& files, const ZoneAccounts& zone);
 
     const ByName<LocalUser>& users() const { return m_users; }
     const ByName<LocalGroup>& groups() const { return m_groups; }
 
-    // The enabled groups that have this gid or list this name, which may be a directory user's.
+    // Returns the enabled groups that have `gid` or list `name`. The name may be a directory
+    // user's.
     std::set<std::string> groupsOf(const std::string& name, const std::string& gid) const;
-    // The same, but none for a user that the zone has removed.
+    // Like `groupsOf`, but returns no groups for a user that the zone has removed.
     std::set<std::string> getLocalUserGroups(const std::string& name, const std::string& gid) const;
 
-    // Whether an assignment names the user, its uid or one of its groups, or all local users.
+    // Returns whether an assignment names the user, its uid, one of its groups, or all local users.
     bool isAssigned(const LocalUser& user, const sam::LocalAccountAssignments& assignments) const;
 
 private:

@@ -7,16 +7,17 @@
 
 namespace zorv {
 
-// The users of `accounts` that the assignments name, or "+".
+// Returns the names of the users in `accounts` that the assignments cover, or "+" for all users.
 NameSet getAlwaysPermitLoginUsers(const AccountMaps& accounts,
                                   const sam::LocalAccountAssignments& assignments);
 
-// These three return false, and leave the list as it was, when it can't be made or written.
+// The following functions return false, and leave the list unchanged, when it can't be computed or
+// written.
 
 // Writes the list from the roles that always permit login. It is "+" when the zone has no system
 // rights or the audit product is not installed.
 bool UpdateAlwaysPermitLoginUsersFile();
-// Sees to it that there is a list: "+", unless a zone with system rights has one already.
+// Writes the list "+", unless the zone has system rights and a list already exists.
 bool InitAlwaysPermitLoginUsersFile();
 bool WriteAlwaysPermitLoginUsersFile(const NameSet& users);
 

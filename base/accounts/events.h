@@ -20,8 +20,8 @@ enum class AccountEvent : uint32_t {
     groupRemoved = 1100,
 };
 
-// Records the event in the name of the account that this process runs as. The parameter is an
-// account's name, a command line or the reason of a failure.
+// Records the event under the account that this process runs as. `parameter` is an account name, a
+// command line or the reason of a failure, depending on the event.
 void recordAccountEvent(AccountEvent event, std::string_view parameter);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// The next content of one account file, and the events that it would make true.
+// Collects the new content of one account file, and the audit events to record once it is written.
 #pragma once
 
 #include <string>
@@ -19,17 +19,17 @@ public:
 
     explicit FileDraft(const AccountFileText& file) : m_file(file) {}
 
-    // Each line of the file goes to one of these four.
+    // Pass each line of the old file to exactly one of `keep`, `keepBehind`, `drop` and `replace`.
     void keep(const AccountLine& line) { m_hostLines.push_back(line.text); }
-    // Keeps the line, but behind the managed entries.
+    // Keeps the line, but moves it after the managed entries.
     void keepBehind(const AccountLine& line) { m_lastLines.push_back(line.text); }
     void drop(const AccountLine& line);
-    // Unless the line `differs` from the old one, the file isn't rewritten for its sake.
+    // Replaces the line by a managed entry. This causes a rewrite only if `differs` is true.
     void replace(const AccountLine& line, Shredder managedLine, bool differs);
-    // After all lines of the file: the entry of an account that it lacked.
+    // Adds the entry of an account that the file lacked. Call it after all old lines are handled.
     void append(Shredder managedLine);
 
-    // Whether a line of this name was dropped or replaced.
+    // Returns whether a line with this name was dropped or replaced.
     bool hasHandled(std::string_view name) const { return m_handled.contains(name); }
     const std::vector<std::string_view>& hostLines() const { return m_hostLines; }
 

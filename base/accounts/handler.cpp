@@ -68,7 +68,7 @@ LocalAccountHandler::Result LocalAccountHandler::reload(bool force) {
     return result;
 }
 
-// The time comes first: a load of the store in between must not count as written.
+// The cache time is read first, so that a load of the store in between is noticed next time.
 LocalAccountHandler::Rights LocalAccountHandler::readRights() {
     Rights rights{.cacheTime = sam::GetCacheTime(), .assignments = {}};
     try {
@@ -122,7 +122,7 @@ LocalAccountHandler::Result LocalAccountHandler::manageAccounts(bool force, Stri
 }
 
 bool LocalAccountHandler::accountFilesExist() {
-    // Without a shadow file that was there before, passwords would go into /etc/passwd.
+    // A shadow file that has vanished is an error, or else passwords would go into /etc/passwd.
     m_shadowExists = m_shadowExists || exists(SHADOW_PATH);
     for (const char* path : {GROUP_PATH, PASSWD_PATH, m_shadowExists ? SHADOW_PATH : PASSWD_PATH}) {
         if (exists(path)) continue;

@@ -1,6 +1,5 @@
-// The one place in the process that knows the host's local accounts and, when
-// "quorad.local.account.manage" is on, writes the zone's accounts into the account files.
-// Any thread may call it.
+// Keeps track of the host's local accounts. When `quorad.local.account.manage` is on, it also
+// writes the zone's local accounts into the account files. Any thread may call it.
 #pragma once
 
 #include <memory>
@@ -18,9 +17,9 @@ namespace zorv {
 class LocalAccountHandler final {
 public:
     enum class Result {
-        // The files are in line with the zone, or management is off.
+        // The files match the zone, or management is off.
         done,
-        // What was known is in the files, but some data was missing and no account was removed.
+        // Some of the zone's data was missing. The known accounts were written, none was removed.
         incomplete,
         // Another program holds a lock of the account files.
         locked,
@@ -30,20 +29,22 @@ public:
 
     static LocalAccountHandler& instance();
 
-    // Reads the zone's profiles and roles, with `force` from the directory. When they have changed
-    // since the files were last brought into line, does so again and then starts the notification
-    // command. Where another try can help, one is queued on "bg-SECOND". Throws what `Gate::enter`
-    // throws when the turn of this reload doesn't come.
+    // Reads the zone's profiles and roles; with `force`, the profiles come from the directory. If
+    // they have changed since the last update, it updates the account files and then starts the
+    // notification command. After a failure that may pass, it queues a retry on "bg-SECOND". Throws
+    // what `Gate::enter` throws when another reload does not end in time.
     Result reload(bool force = false);
 
-    // The accounts of the files as they are now, and over them the zone's as of the last reload.
-    // Waits for no reload and asks no directory. Throws SystemException when a file can't be read.
+    // Returns the accounts that the files have now, overlaid with the zone's accounts of the last
+    // reload. It neither waits for a reload nor asks the directory. Throws SystemException when a
+    // file can't be read.
     std::shared_ptr<const AccountMaps> getLocalAccounts();
-    // The zone's accounts, after a reload if there was none yet. Throws when that one has failed.
+    // Returns the zone's accounts. It reloads first if no reload has read them yet, and throws
+    // TryAgainException when that fails.
     std::shared_ptr<const ZoneAccounts> getManagedAccounts();
 
 private:
-    // What the files were last brought into line with, apart from the profiles.
+    // The state of the role assignments on which an update of the files is based.
     struct Rights {
         int64_t cacheTime = 0;
         std::optional<sam::LocalAccountAssignments> assignments;
@@ -63,7 +64,7 @@ private:
     void scheduleRetry(Result result);
 
     Gate m_gate{"reloading the local accounts"};
-    // These belong to the thread that is inside the gate.
+    // Only the thread that is inside `m_gate` uses these members.
     std::optional<Rights> m_written;
     bool m_shadowExists = false;
     bool m_sourceFailed = false;

@@ -19,9 +19,9 @@ LogCategory logger("base.lah");
 
 // The C library's `lckpwdf` locks this file, which always stays.
 constexpr char PASSWORD_LOCK[] = "/etc/.pwd.lock";
-// These lock by existing.
+// The mere existence of one of these files is the lock.
 constexpr std::array LOCK_FILES{"/etc/ptmp", "/etc/gtmp", "/etc/group.lock"};
-// Whoever can read a file can hold a lock on it.
+// Any user who can read a file can hold a lock on it, and so block every password change.
 constexpr mode_t LOCK_MODE = 0600;
 constexpr size_t LONGEST_PID_TEXT = 32;
 
@@ -40,13 +40,14 @@ bool takeWriteLock(int file, const std::string& path) {
     return false;
 }
 
-// A file without a process id is not ours to judge: an editor keeps its work in /etc/ptmp.
+// Returns whether the lock file's process has ended. A file without a process id never counts as
+// abandoned, since an editor keeps its work in /etc/ptmp.
 bool isAbandoned(const std::string& path) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     std::string text;
     if (file < 0 || readAll(file, &text, LONGEST_PID_TEXT) != 0) return false;
     const auto owner = parseNumber<pid_t>(trim(text.c_str()));
-    // Our own id is that of a process before the last boot.
+    // A file with this process's own id was left by another process before the last boot.
     return owner > 0 && (owner == getpid() || (kill(*owner, 0) != 0 && errno == ESRCH));
 }
 

@@ -1,4 +1,4 @@
-// The lock files with which the host's tools keep each other out of the account files.
+// The lock files that the host's account tools take before they edit the account files.
 #pragma once
 
 #include <string>
@@ -8,17 +8,17 @@
 
 namespace zorv {
 
-// Record locks belong to the process, so only one set may exist in it at a time.
+// Record locks belong to the whole process, so only one lock set may exist at a time.
 class AccountFileLockSet final {
 public:
     AccountFileLockSet() = default;
     AccountFileLockSet(const AccountFileLockSet&) = delete;
     AccountFileLockSet& operator=(const AccountFileLockSet&) = delete;
-    // Gives back the locks that were taken, the last one first.
+    // Releases the locks that were taken, in reverse order.
     ~AccountFileLockSet();
 
-    // Takes /etc/.pwd.lock, /etc/ptmp, /etc/gtmp and /etc/group.lock without waiting, and stops at
-    // the first one that it can't have. A lock file whose process has ended is taken over.
+    // Takes /etc/.pwd.lock, /etc/ptmp, /etc/gtmp and /etc/group.lock without waiting. Returns false
+    // at the first lock that it can't take. A lock file whose process has ended is taken over.
     bool acquireAll();
 
 private:

@@ -26,9 +26,9 @@ public:
     bool hasRequiredAttrs(const ADObject& object) override;
     std::string missingRequiredAttrs(const ADObject& object) override;
 
-    // The same for an account of this name on every host.
+    // Returns the name-based GUID of a local account, which is the same on every host.
     Guid generateGuid(std::string_view name) const;
-    // Gives a profile what it needs to be cached: GUID, DN, category and server.
+    // Sets the GUID, DN, category and server that a profile needs to be stored in the object cache.
     void makeLocalAccountObject(const ADObject& profile) const;
 
 private:
@@ -43,9 +43,9 @@ private:
     const Names m_optional;
 };
 
-// From now on, every cached profile that was acquired before `time` is expired.
+// Makes every cached profile that was acquired before `time` count as expired.
 void SetAllLocalAcctExpired(time_t time);
-// Whether the object is older than that time.
+// Returns whether the object was acquired before the time given to `SetAllLocalAcctExpired`.
 bool isLocalAcctExpired(const ADObject& cached);
 
 }  // namespace zorv

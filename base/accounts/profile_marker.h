@@ -1,4 +1,5 @@
-// The object cache keeps the merged profiles of each kind, and a search marker that lists them.
+// Stores the merged profiles of local users and local groups in the object cache, each kind with a
+// search marker that lists its profiles.
 #pragma once
 
 #include <string>
@@ -9,12 +10,12 @@
 
 namespace zorv {
 
-// The marker of local users or local groups; no object when the cache has none.
+// Returns the marker of local users or local groups, or a null object when the cache has none.
 ADObject getLocalAccountMarker(DSObjectType type);
 
-// What the marker lists. It is incomplete when the cache has lost a profile.
+// Returns the profiles that the marker lists. The list is incomplete when the cache lost a profile.
 ProfileList profilesOfMarker(const ADObject& marker);
-// The states of the zones' containers that the marker's profiles were read in.
+// Returns the DN and update time that each zone's container had when the profiles were read.
 std::vector<std::string> containerStatesOfMarker(const ADObject& marker);
 
 // Stores the profiles, and then their marker.

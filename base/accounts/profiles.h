@@ -10,11 +10,11 @@
 namespace zorv {
 
 struct ProfileList {
-    // With their variables expanded.
+    // The usable profiles, with their variables expanded.
     ADObjectList profiles{};
     // The names of the profiles that lack a required value or use an undefined variable.
     NameSet skippedNames{};
-    // Whether these are known to be all that the zones have now.
+    // Whether the list is known to have every profile that the zones have now.
     bool complete = false;
 };
 
@@ -23,15 +23,16 @@ struct ZoneProfiles {
     ProfileList groups{};
     // One of the lists was read anew from the zones.
     bool changed = false;
-    // A zone could not be read, so another try is due. The lists are the cached ones then.
+    // A zone could not be read, so the caller should retry. The lists then come from the cache.
     bool failed = false;
 };
 
-// Takes each list from the object cache while the zones' containers tell of no change, and else
-// reads and caches it. Outside a hierarchical zone the lists are empty and incomplete.
+// Returns the profiles of local users and groups. A list comes from the object cache while its
+// containers' update times are unchanged; otherwise it is read from the zones and cached. Outside a
+// hierarchical zone the lists are empty and incomplete.
 ZoneProfiles populateLocalAccounts(bool reloadFromAD);
 
-// The file time in the item "lastupdatetime" of a container's description; 0 when there is none.
+// Returns the file time in the item "lastupdatetime" of a container's description, or 0 without it.
 int64_t ParseContainerParam(const ADObject& container);
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
-// The host's local users and groups: entries of its account files, and those that the zone manages.
-// All fields are text, as it stands between the colons of a line.
+// The records of local users and groups, read from the account files or made from zone profiles.
+// All fields are text, exactly as it appears between the colons of a line.
 #pragma once
 
 #include <map>
@@ -12,13 +12,14 @@
 
 namespace zorv {
 
-// The values of a profile's "_State". Groups are never disabled, and only managed accounts removed.
+// The values of a profile's "_State". A group is never `disabled`, and only a managed account can
+// be `removed`.
 enum class LocalAccountState : int { enabled = 1, disabled = 2, removed = 3 };
 
 struct LocalUser {
     std::string name{};
     LocalAccountState state = LocalAccountState::enabled;
-    // From a zone's profile, not from the file.
+    // Whether the record comes from a zone profile rather than from the file.
     bool managed = false;
     std::string uid{};
     std::string gid{};
@@ -39,38 +40,39 @@ template <class Record>
 using ByName = std::map<std::string, Record, std::less<>>;
 using NameSet = std::set<std::string, std::less<>>;
 
-// What the zones want of this host's accounts. All records are fit to stand in a line.
+// The accounts that the zones define for this host. `findFault` has accepted every record.
 struct ZoneAccounts {
     ByName<LocalUser> users{};
     ByName<LocalGroup> groups{};
     // The names of profiles that could not be used. Strict mode leaves these accounts alone.
     NameSet sparedUsers{};
     NameSet sparedGroups{};
-    // False when anything could not be read. No account is removed then.
+    // Whether all profiles and roles could be read. If not, no account is removed.
     bool complete = false;
 };
 
-// Whether the six fields other than the password are the same.
+// Returns whether two users have the same passwd fields, apart from the password.
 bool sameUserEntry(const LocalUser& a, const LocalUser& b);
 
-// What keeps a record from the directory out of the account files: a value that would add a field
-// or a line, or give the line another meaning. Empty when there is nothing. Of a removed account
-// only the name counts.
+// Returns why a record from the directory must not be written to the account files, or an empty
+// text when it is safe. A value is unsafe if it would add a field or a line, or change the line's
+// meaning. For a removed account only the name is checked.
 std::string_view findFault(const LocalUser& user);
 std::string_view findFault(const LocalGroup& group);
 
-// The password fields of managed accounts, by the keys "quorad.local.account.*".
+// Computes the password fields of managed accounts from the keys `quorad.local.account.*`.
 class PasswordRules final {
 public:
     PasswordRules();
 
-    // The field in /etc/passwd while there is a shadow file, and the field in /etc/group.
+    // The password field for /etc/passwd on a host with a shadow file, and the one for /etc/group.
     const std::string& userPlaceholder() const { return m_userPlaceholder; }
     const std::string& groupPlaceholder() const { return m_groupPlaceholder; }
 
     bool isDisabled(std::string_view field) const { return field.starts_with(m_disabledPrefix); }
-    // The field that holds the password of an enabled or disabled user, when it is `current` now.
-    // It is never empty: a user without a password gets a locked field.
+    // Returns the password field for a user in `state` whose field is `current` now: the disabled
+    // prefix is added or removed. The result is never empty; a user without a password gets a
+    // locked field.
     Shredder getUserPasswd(LocalAccountState state, std::string_view current) const;
 
 private:

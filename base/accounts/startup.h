@@ -3,9 +3,9 @@
 
 namespace zorv {
 
-// Registers the helpers of local-account profiles. From then on the authorization store learns
-// local groups from this folder, and each of its loads is followed by a reload of the local
-// accounts and of the always-permitted logins.
+// Registers the object helpers of local-account profiles, and fills the slots of base/rights: its
+// queries then get local groups from this folder, and each of its loads is followed by a reload of
+// the local accounts and of the always-permitted logins.
 void startAccounts();
 
 }  // namespace zorv

@@ -41,7 +41,7 @@ protected:
         std::ofstream(GROUP_PATH) << group;
     }
 
-    // The audit events since the last call, each as its id, a blank and its parameter.
+    // Returns the audit events since the last call, each as its id, a blank and its parameter.
     std::vector<std::string> takeEvents() {
         std::vector<std::string> events;
         std::ifstream log(ACCOUNTS_LOG);

@@ -35,7 +35,8 @@ public:
     }
 
 private:
-    // Null for a line that the zone has nothing to say about, or can't say for sure.
+    // Returns the zone's record for the line. Returns null for an unmanaged line, and for a removal
+    // while the zone's data is incomplete.
     template <class Record>
     const Record* managedRecord(const ByName<Record>& records, const AccountLine& line) const {
         const auto found = line.isEntry() ? records.find(line.name()) : records.end();

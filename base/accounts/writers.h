@@ -1,7 +1,7 @@
-// Brings the account files into line with the zone's accounts.
+// Rewrites the account files so that they match the zone's accounts.
 //
-// A rewritten file has the host's own lines first, byte for byte and in their order, then the
-// managed entries that it had, then the new ones. A file that needs no change is not touched.
+// A rewritten file has the unmanaged lines first, unchanged and in their order, then the managed
+// entries that it already had, then the new entries. A file that needs no change is not touched.
 #pragma once
 
 #include "base/accounts/account_file.h"
@@ -14,7 +14,7 @@ struct StrictMode {
     bool groups = false;
 };
 
-// What has become of users. A user that was added as disabled is among the locked ones.
+// The users that an update has changed. A user that was added as disabled is listed in `locked`.
 struct UserChanges {
     NameSet added{};
     NameSet locked{};
@@ -23,7 +23,7 @@ struct UserChanges {
 };
 
 struct UpdateOutcome {
-    // Only changes that have reached their file, as only those are recorded in the audit trail.
+    // The changes that were actually written. The audit trail records the same changes.
     UserChanges changes{};
     // A file could not be written. Running the update again finishes the work.
     bool failed = false;

@@ -12,15 +12,17 @@
 
 namespace zorv {
 
-// All groups count, and the users that have a visible role; `assignments` is nothing when the roles
-// could not be read. A profile that is not fit for a line is logged and left out, and makes the
-// result incomplete. No profile removes, disables or renumbers a user whose uid in the file is 0.
+// Selects all group profiles, and the user profiles that have a visible role. `assignments` is
+// empty when the roles could not be read. A profile that `findFault` rejects is logged and skipped,
+// and makes the result incomplete. No profile can remove, disable or renumber a user whose uid in
+// /etc/passwd is 0.
 ZoneAccounts selectZoneAccounts(const ZoneProfiles& profiles,
                                 const std::optional<sam::LocalAccountAssignments>& assignments,
                                 const LocalAccountFiles& files);
 
-// For platforms whose accounts carry extended attributes: those of the map that the profile has, by
-// zone attribute. The values of a list are joined by commas.
+// Returns the profile's values for the extended attributes in `attributes`, keyed by zone
+// attribute, with the values of a list joined by commas. Only platforms whose accounts carry
+// extended attributes need this.
 std::map<std::string, std::string> setupExtendedAttrsEx(const ADObject& profile,
                                                         const ExtAttrMap& attributes);
 

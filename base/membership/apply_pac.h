@@ -1,5 +1,5 @@
-// Writes what a PAC says into the user's object: the groups, the password times, and through them
-// the system rights. With `CacheOps::store` the cached copy follows.
+// Copies the groups and password times of a PAC into a user object, and decides the user's system
+// rights again. With `CacheOps::store` the cached copy is updated too.
 #pragma once
 
 #include <krb5.h>
@@ -12,7 +12,7 @@
 
 namespace zorv {
 
-// What becomes of "_MSPAMTGTExpireTime", the time at which time-limited memberships are read anew.
+// What to do with "_MSPAMTGTExpireTime", the time at which time-limited memberships are read again.
 enum class TicketExpiryOp { OP_NONE = 0, OP_UPDATE = 1, OP_DELETE = 2 };
 
 struct PacUpdateOptions {
@@ -20,7 +20,7 @@ struct PacUpdateOptions {
     bool skipValidation = false;
     // The PAC's groups replace the user's.
     bool updateGroups = false;
-    // They are also kept as those of a smart-card logon, until `tktExpTime`.
+    // The groups are also saved as the groups of a smart-card logon, valid until `tktExpTime`.
     bool updateGroupsPkinit = false;
     TicketExpiryOp PACTktExpTimeOp = TicketExpiryOp::OP_NONE;
     // The end of the ticket, in seconds since 1970.
@@ -35,29 +35,31 @@ enum class PacResult {
     otherAccount,
 };
 
-// Applies the PAC of a decrypted ticket for this host. When `krb5.pac.validation` is "enforced",
-// throws BaseException 1042 unless a controller confirms the PAC; only tickets from a Kerberos
-// realm outside Active Directory may then have none. Other failures are logged.
+// Applies the PAC of a decrypted ticket for this host. When `krb5.pac.validation` is "enforced", it
+// throws BaseException `result::PAC_NOT_VALIDATED` unless a controller confirms the PAC; then only
+// a ticket from a realm outside Active Directory may lack a PAC. Other failures are logged.
 PacResult parsePACInfo(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
                        const PacUpdateOptions& options, CacheOps ops);
 
-// The last step of the above, for a PAC that is known to be signed for this host and to be the
-// user's. Returns false when a controller has refused it, and throws as above.
+// Has a controller validate the PAC, if that is configured, and applies it. The caller has checked
+// that the PAC is signed for this host and belongs to `user`. Returns false when a controller
+// refused the PAC, and throws as `parsePACInfo` does.
 bool validatePACAndUpdateUser(const ADObject& user, const PacInfo& pac,
                               const PacUpdateOptions& options, CacheOps ops);
 
-// Whether the PAC describes the user. An object without a SID is taken at its name.
+// Returns whether the PAC has the user's SID. Always true for a user object without a SID.
 bool isPacOf(const ADObject& user, const PacInfo& pac);
 
-// Whether the user's cached copy is changed in place, or stored anew with its indexes.
+// Whether only attributes of the cached user are updated, or its index entries too.
 enum class PacStore { justUpdate, anew };
 
-// Applies logon information that is known to be genuine and the user's. Logs failures.
+// Applies a PAC that is known to be genuine and to belong to `user`. Failures are logged.
 void updateUserFromPAC(const ADObject& user, const PacInfo& pac, const PacUpdateOptions& options,
                        PacStore store, CacheOps ops);
 
-// Reads the user's password times anew, from the PAC of an S4U2Self ticket. Without one they stay,
-// unless `quorad.unknown.password.expire` says otherwise. Logs failures.
+// Reads the user's password times again from the PAC of an S4U2Self ticket. When no ticket can be
+// had, the times stay, except that `quorad.unknown.password.expire` marks the password as never
+// expiring. Failures are logged.
 void refreshPwdTimes(const ADObject& user);
 
 }  // namespace zorv

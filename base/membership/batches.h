@@ -1,4 +1,4 @@
-// Asks the directory about many objects with few searches.
+// Helpers for asking the directory about many objects in few searches.
 #pragma once
 
 #include <algorithm>
@@ -18,8 +18,8 @@ inline void throwIfShuttingDown() {
     if (isShuttingDown()) throw SystemException("shutting down");
 }
 
-// Cuts `items` into pieces of `quorad.fetch.object.count`, or of `defaultSize` when that key gives
-// no positive number. The pieces point into `items`.
+// Splits `items` into batches of `quorad.fetch.object.count` items, or of `defaultSize` items when
+// that key is not a positive number. The batches point into `items`.
 template <class Item>
 std::vector<std::span<const Item>> inBatches(const std::vector<Item>& items,
                                              size_t defaultSize = 100) {
@@ -31,7 +31,7 @@ std::vector<std::span<const Item>> inBatches(const std::vector<Item>& items,
     return batches;
 }
 
-// The filter that matches when the filter `termOf` of any of the items does.
+// Returns the LDAP filter that joins `termOf(item)` of all items by "or".
 template <class Items, class Term>
 std::string anyOf(const Items& items, Term termOf) {
     std::string terms;
@@ -39,7 +39,8 @@ std::string anyOf(const Items& items, Term termOf) {
     return items.size() > 1 ? "(|" + terms + ")" : terms;
 }
 
-// Whether the configuration leaves the members from this domain out of all groups.
+// Returns whether members from `domain` are left out of all groups, because the domain is blocked
+// and `quorad.group.ignore.blocked.domain.members` is on.
 inline bool ignoresMembersFrom(std::string_view domain) {
     return Props().getBool(PN::QUORAD_GROUP_IGNORE_BLOCKED_DOMAIN_MEMBERS, false) &&
            isDomainBlocked(domain);

@@ -30,7 +30,7 @@ void scheduleRefresh(const ADObject& group) {
         group.toString().c_str(), bitsOf(ops));
 }
 
-// Returns whether the group is left to the authorization cache.
+// Returns true when the group gets no refresh, so that the authorization cache must be reloaded.
 bool handleChanged(const SID& sid) {
     const ADObject group = find(sid, *getAllAttrs(), cacheOnlyOps);
     if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) return false;

@@ -9,8 +9,9 @@ namespace zorv {
 // While this file exists, the next load of the authorization store reads from the directory.
 inline constexpr char RIGHTS_MARKER_FILE[] = "/var/velmorix/.xr.cache.needs.refreshing";
 
-// Has each cached group whose SID is in only one of the sorted lists refreshed in the background,
-// or removes it from the cache, as the "quorad.user." keys say. Logs failures.
+// Compares a user's old and new sorted lists of group SIDs. Each cached group that is in only one
+// list gets a background refresh of its members, or is removed from the cache if
+// `quorad.user.flush.changed.parent.groups` is on. Failures are logged.
 void ScheduleGroupMemberRefreshIfDifferent(const std::vector<std::string>& before,
                                            const std::vector<std::string>& now);
 

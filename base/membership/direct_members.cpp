@@ -193,7 +193,8 @@ void MemberSearch::fetchFromOwnDomain(Batch batch) {
                                   ops);
     }
     if (rest.empty()) return;
-    // Of the others only groups are fetched: an account's SID stands in its `member` value.
+    // Of the members without zone data only the groups are fetched, since an account's SID is
+    // already in its `member` value.
     const ObjectNames groups =
         fetchGroupMembers(*m_binding, "(&(objectCategory=Group)" + anyOf(rest, byDN) + ")",
                           getGroupAttributes(), ops);

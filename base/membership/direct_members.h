@@ -1,7 +1,7 @@
-// Turns the values of a group's `member` into objects, with few searches. Nested groups are found
-// but not opened.
+// Turns the values of a group's `member` attribute into objects, in few searches. Nested groups are
+// returned but not expanded.
 //
-// These functions throw when any member could not be asked for, so a result is never short.
+// These functions throw when a search fails, so they never return an incomplete result.
 #pragma once
 
 #include <string>
@@ -16,18 +16,18 @@ struct DirectMembers {
     // The nested groups, and the users and computers that may have Unix data. A foreign security
     // principal is replaced by the account that it stands for.
     ADObjectList objects{};
-    // The SIDs of the other users and computers, which were not worth fetching.
+    // The SIDs of the users and computers that have no zone data, and so were not fetched.
     std::vector<std::string> sids{};
 };
 
-// All values of the group's `member` as the directory has them now, as extended DNs.
+// Reads all values of the group's `member` attribute from the directory, as extended DNs.
 std::vector<std::string> readMemberValues(const ADObject& group);
 
-// With `CacheOps::unprepared` nobody's Unix data are wanted.
+// Finds the members that `values` name. With `CacheOps::unprepared` no zone data is read.
 DirectMembers findDirectMembers(const ADObject& group, const std::vector<std::string>& values,
                                 CacheOps ops);
 
-// Adds the accounts whose primary group it is, which `member` leaves out.
+// Adds the accounts that have `group` as their primary group; `member` does not list them.
 void addPrimaryGroupUsers(const ADObject& group, DirectMembers& members, CacheOps ops);
 
 }  // namespace zorv

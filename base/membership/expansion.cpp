@@ -62,7 +62,7 @@ private:
 
     const CacheOps m_ops;
     const MemberSide m_side;
-    // The groups that were met, by DN. Those that are still open have no result.
+    // The groups that the walk has met, by DN. A group that is still being expanded has no result.
     std::unordered_map<std::string, std::optional<Result>> m_doneGroups;
 };
 
@@ -96,7 +96,7 @@ Expansion::Result Expansion::expandSubGroup(const ADObject& nested) {
     try {
         return rebuild(nested);
     } catch (const LDAPException& e) {
-        // The same code from further down, of a zone's container for instance, is a failure.
+        // This code from a later search, for instance of a zone's container, is a real failure.
         if (e.rc() != LDAP_NO_SUCH_OBJECT || m_doneGroups.contains(nested.dn())) throw;
         LOG(logger, INFO, "_FetchGrpUsers Skip subgroup: %s deleted from AD.", nested.dn().c_str());
         return {};
@@ -158,7 +158,7 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     LOG(markerLogger, DEBUG, "Put %zu zorv users (%zu ad members) into %s",
         result.lists.names.size(), result.lists.sids.size(), dn.c_str());
 
-    // The first group has every member of every circle below it.
+    // The group at which the walk began is complete, even if groups below it form a circle.
     if (result.incomplete && !isFirst) {
         LOG(logger, DEBUG, "group %s is expanded incompletely", dn.c_str());
         return result;

@@ -1,5 +1,5 @@
-// The members of a group, those of its nested groups included. They stand in attributes of the
-// group's object, each sorted and without duplicates:
+// Fetches the members of a group, including the members of nested groups. They are stored in these
+// attributes of the group object, each sorted and without duplicates:
 //
 //   the directory side     "_ExpandedADMembers"  the SIDs of all users and computers
 //                          "_SubGroups"          the DNs of all nested groups
@@ -7,10 +7,10 @@
 //                          "_MembersDN"          their principal keys (`getPrincipalKey`)
 //                          "_MembersOvrd"        the names that overrides have replaced
 //
-// Of `ops`, `store` writes the lists into the cache, `refresh` fetches them even when no group has
-// changed, and `unprepared` asks for the directory side alone. A fetch that fails leaves the
-// lists and their times as they were. All of this may look up other objects: hold no lock over a
-// call.
+// In `ops`, `store` writes the lists into the cache, `refresh` fetches them even when no group has
+// changed, and `unprepared` fetches only the directory side. A fetch that fails leaves the lists
+// and their times as they were. These functions look up other objects, so do not hold a lock while
+// calling them.
 #pragma once
 
 #include <string>
@@ -24,12 +24,14 @@ namespace zorv {
 class Gate;
 
 enum class MemberState { upToDate = 0, missing = 1, expired = 2 };
-// What the group's lists of that side are worth. Asks nobody.
+// Returns whether the group's lists of that side are up to date, missing or expired. It does not
+// ask the directory.
 MemberState _chkMemberRefresh(const ADObject& group, CacheOps ops, MemberSide side);
 
-// What a look-up calls. Missing lists are fetched at once, behind `gate` if there is one; expired
-// lists are left to the queue "bg-SECOND" if that exists. Returns false when the group still has no
-// lists, because the directory could not be asked.
+// Makes sure that the group has member lists; look-ups call this. Missing lists are fetched at
+// once, inside `gate` if one is given. Expired lists are refreshed on the queue "bg-SECOND", or at
+// once without that queue. Returns false when the group still has no lists, because the directory
+// could not be asked.
 bool checkMembershipRefresh(const ADObject& group, CacheOps ops,
                             MemberSide side = MemberSide::unixNames, Gate* gate = nullptr);
 
@@ -37,24 +39,26 @@ enum class MemberFetch {
     rebuilt,
     // The directory says that neither the group nor a nested one has changed.
     unchanged,
-    // The lists aren't the directory's to give: the group is a user's private one, an override sets
-    // its members, or the automatic schema does.
+    // The members do not come from the directory: the group is a user's private group, or an
+    // override or the automatic schema sets its members.
     notApplicable,
     // The agent is disconnected, or the fetch failed.
     couldNotAsk,
 };
 
-// Fetches the lists now. Logs failures in place of throwing them.
+// Fetches the lists now, unless the automatic schema supplies them. Failures are logged.
 MemberFetch refreshGroupUsers(const ADObject& group, CacheOps ops);
-// The same without asking the schema first; throws what the directory's failure was.
+// Fetches the lists now, whatever the schema is. Throws when the directory fails.
 MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops);
 
-// Has "bg-SECOND" refresh the cached group. Returns false when there is no such queue.
+// Queues a refresh of the cached group's members on "bg-SECOND". Returns false when that queue does
+// not exist or takes no more work.
 bool scheduleMemberRefresh(const ADObject& group, CacheOps ops);
 
-// Returns the group with that DN, with lists that are fresh if the directory answers. The DN may be
-// that of a foreign security principal. The result is not usable (`isUsable`) when there is no such
-// group. Throws when the group or its lists can't be had.
+// Returns the group with that DN, after refreshing its member lists if they are expired and the
+// directory answers. The DN may be that of a foreign security principal. `isUsable` is false for
+// the result when there is no such group. Throws when the group can't be looked up, or has no lists
+// and they can't be fetched.
 ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops);
 
 // Fills "_Computers" with the lower-case host names of the group's computers, nested groups

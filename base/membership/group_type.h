@@ -14,7 +14,7 @@ inline constexpr uint32_t GROUP_TYPE_UNIVERSAL = 0x8;
 // A group without this bit is a distribution list, which grants nothing.
 inline constexpr uint32_t GROUP_TYPE_SECURITY = 0x80000000;
 
-// 0 when the object has none.
+// Returns the group's "groupType", or 0 when the object lacks it.
 inline uint32_t groupTypeOf(const ADObject& group) {
     return static_cast<uint32_t>(group.getInt(PN::AD_GROUPTYPE, 0));
 }

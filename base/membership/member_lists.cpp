@@ -41,7 +41,8 @@ const char* sourcesAttribute(MemberSide side) {
     return side == MemberSide::directory ? "_GroupUsns" : "_UnixGroupUsns";
 }
 
-// These two return the names of the attributes that they wrote, behind those in `written`.
+// `writeLists` and `stamp` append the names of the attributes that they wrote to `written`, and
+// return it.
 List writeLists(const ADObject& group, const MemberLists& lists, std::span<const StoredList> which,
                 List written = {}) {
     for (const auto& [attribute, list] : which) {
@@ -114,7 +115,8 @@ bool isVisible(const ADObject& member, CacheOps ops) {
     return false;
 }
 
-// Nothing when the result could lack a member that the group lists now.
+// Returns the visible members, or nothing when a member that is listed now may be missing from the
+// cache.
 std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
     const List listed = getValues(group, PN::ZORV_MEMBERSDN);
     std::set<std::string> unaccounted(listed.begin(), listed.end());

@@ -1,4 +1,4 @@
-// The lists that say who is in a group, while they are built and in the group's attributes.
+// A group's member lists: their form while they are built, and how they are stored in the group.
 #pragma once
 
 #include <string>
@@ -9,10 +9,10 @@
 
 namespace zorv {
 
-// The log of everything that concerns a group's members.
+// The log category for fetches of group members.
 inline constexpr char GROUP_LOG[] = "base.objecthelper.group";
 
-// The side that a fetch with these flags is for.
+// Returns the side (see group_members.h) that a fetch with these flags builds.
 inline MemberSide sideOf(CacheOps ops) {
     return has(ops, CacheOps::unprepared) ? MemberSide::directory : MemberSide::unixNames;
 }
@@ -27,11 +27,11 @@ struct MemberLists {
     List names{};
     List principalKeys{};
     List overriddenNames{};
-    // The state of the directory that the lists were built from: for the group and for each nested
-    // group its uSNChanged, a colon and its DN.
+    // The versions of the groups that the lists were built from: "uSNChanged:DN" for the group and
+    // for each nested group.
     List sources{};
 
-    // The lists that the group has for a fetch of that side.
+    // Reads the lists from the group's attributes; the Unix lists only if `side` is the Unix side.
     static MemberLists of(const ADObject& group, MemberSide side);
 
     // Adds a user or a computer.
@@ -42,29 +42,30 @@ struct MemberLists {
     void normalize();
 };
 
-// Whether the group has the members' list of that side, be it empty.
+// Returns whether the group has a member list for that side, even an empty one.
 bool hasMemberList(const ADObject& group, MemberSide side);
-// Whether the group tells what that list was built from. It no longer does once the group was read
-// anew and found changed.
+// Returns whether the group still has the `sources` of that side. They are dropped when the group
+// is read again and has changed.
 bool hasSources(const ADObject& group, MemberSide side);
 
-// Writes the lists into the group and stamps them as fresh; with `CacheOps::store` also in the
-// cache. The lists of the Unix side are written only for that side.
+// Writes the lists into the group and records the present time for them. With `CacheOps::store` the
+// cached copy is updated too. The Unix lists are written only if `side` is the Unix side.
 void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, MemberSide side,
                             CacheOps ops);
-// Stamps the lists that the group has.
+// Records the present time for the lists that the group already has.
 void markMembersAcquired(const ADObject& group, MemberSide side, CacheOps ops);
 
-// Whether the directory can tell that a group's lists are still right. It can't when that is
-// switched off, nor of primary groups, which gain members without changing.
+// Returns whether an unchanged uSNChanged proves that a group's lists are still right. It does not
+// when `quorad.group.membership.subgroup.usncheck` is off, or when members by primary group are
+// listed, because these come and go without a change of the group.
 bool canCheckForChanges();
-// Asks the directory whether the group or a nested one has changed since the lists of that side
-// were built. True also when there is any doubt.
+// Asks the directory whether the group or a nested group has changed since the lists of that side
+// were built. Also returns true when that can't be determined.
 bool subGroupsNeedRefresh(const ADObject& group, MemberSide side);
 
-// Builds the Unix side anew from the cached members that are visible now, without a search.
-// Returns false, and changes nothing, when the cache can't tell: a listed member has left the
-// cache, an override sets the members of a nested group, or a member's roles are not known.
+// Rebuilds the Unix lists from the cached members that are visible now, without a search. Returns
+// false and changes nothing when the cache is not enough: a listed member has left the cache, an
+// override sets the members of a nested group, or a member's roles are unknown.
 bool updateGroupUsersVisibility(const ADObject& group, CacheOps ops);
 
 }  // namespace zorv

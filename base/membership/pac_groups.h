@@ -1,5 +1,5 @@
-// The two sources of a user's groups that need no search. Each fills "_groupSidList" when it
-// succeeds, and otherwise logs why and leaves the user as it was.
+// Reads a user's groups from a Kerberos PAC, which needs no LDAP search. Each function fills
+// "_groupSidList" when it succeeds; otherwise it logs the reason and leaves the user unchanged.
 #pragma once
 
 #include "base/cache/cache_ops.h"
@@ -9,19 +9,19 @@ namespace zorv {
 
 enum class TgtGroups {
     none = 0,
-    // From the PAC of a new TGT.
+    // The list was taken from the PAC of a new TGT.
     fetched = 1,
     // The list came from an earlier TGT, which has not ended yet.
     stillValid = 2,
-    // From the TGT of a smart-card logon, which has not ended yet.
+    // The list was taken from the TGT of a smart-card logon, which has not ended yet.
     fromPkinit = 3,
 };
 
-// For a user who has processes on this host: the groups in the user's own TGT. Only that tells
-// memberships that last for a limited time.
+// Takes the groups from the user's own TGT, if the user has processes on this host. Only a TGT
+// shows time-limited memberships.
 TgtGroups GetTGTPACGroups(const ADObject& user, CacheOps ops);
 
-// The groups in a ticket that this computer gets in the user's name.
+// Takes the groups from an S4U2Self ticket for the user. Returns whether that succeeded.
 bool GetS4UGroups(const ADObject& user, CacheOps ops);
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// What this folder asks of the layers above it.
+// The calls from this folder into higher layers.
 #pragma once
 
 #include "base/cache/cache_ops.h"
@@ -7,7 +7,7 @@
 
 namespace zorv {
 
-// Whether the zone shows the user on this host. By default it throws: nobody could be asked.
+// Returns whether the user is visible in the zone on this host. Throws until base/access fills it.
 Slot<bool(const ADObject& user, CacheOps ops)>& isUserVisibleSlot();
 
 }  // namespace zorv

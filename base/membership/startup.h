@@ -2,7 +2,8 @@
 
 namespace zorv {
 
-// Lets the Kerberos layer ask whether a user is in a group.
+// Fills the slot through which the Kerberos layer asks whether a user is in a group. Call it once,
+// when the program starts.
 void startMembership();
 
 }  // namespace zorv

@@ -1,7 +1,7 @@
-// The groups that a user or a computer belongs to, nested ones included. They stand in the object's
-// "_groupSidList" as SID texts, sorted.
+// Fetches the groups that a user or a computer belongs to, directly or through nested groups. Their
+// SIDs are stored as sorted text in the object's "_groupSidList".
 //
-// Nothing here takes a lock, and all of it may look up other objects: hold no lock over a call.
+// These functions look up other objects, so do not hold a lock while calling them.
 #pragma once
 
 #include <string>
@@ -12,21 +12,21 @@
 
 namespace zorv {
 
-// Brings "_groupSidList" up to date, unless it is fresh or the agent is disconnected; with
-// `CacheOps::store` also in the cache. When the directory fails, the list and its time stay as they
-// were, and nothing is thrown: ask `groupsAreKnown` before taking an empty list for an answer.
+// Fetches "_groupSidList" again, unless it is fresh or the agent is disconnected. With
+// `CacheOps::store` the cached copy is updated too. When the directory fails, the list and its time
+// stay as they were and nothing is thrown, so check `groupsAreKnown` before trusting an empty list.
 void fetchGroups(const ADObject& user, CacheOps ops);
-// The same; `force` stores the result.
+// Like the function above. Despite its name, `force` only means that the result is cached.
 inline void fetchGroups(const ADObject& user, bool force) {
     fetchGroups(user, force ? defaultOps : CacheOps::read | CacheOps::revalidate);
 }
 
-// Whether "_groupSidList" is an answer, however old. False when the groups could never be fetched.
-// True also when `quorad.get.group.membership` says that users have no groups here.
+// Returns whether the user's groups were ever fetched, however long ago. Also true when
+// `quorad.get.group.membership` is off, since users then have no groups on this host.
 bool groupsAreKnown(const ADObject& user);
 
-// Removes the user's own former SIDs ("sIDHistory") from a list of groups, and returns whether
-// there were any.
+// Removes the user's own former SIDs ("sIDHistory") from a list of groups. Returns whether it
+// removed any.
 bool fixGroupList(const ADObject& user, std::vector<std::string>& sids);
 bool fixGroupList(const ADObject& user, ADObjectList& groups);
 

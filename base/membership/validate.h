@@ -1,7 +1,8 @@
-// Whether a user belongs to one of several named groups.
+// Tests whether a user belongs to any of several groups that are given by name.
 //
-// These functions throw when the directory could not be asked, and BaseException 1019 when the
-// user's groups are unknown: a deny list must not take that for "no member".
+// These functions throw when the directory could not be asked, and throw BaseException
+// `result::NETWORK_ERROR` when the user's groups are unknown. A deny list must not take either
+// failure for "not a member".
 #pragma once
 
 #include <string>
@@ -12,20 +13,20 @@
 
 namespace zorv {
 
-// How the groups are named.
+// Whether the groups are given by their Unix names, their directory names, or either.
 enum class GroupKind { unixName = 0, windowsName = 1, either = 2 };
-// Whether a user whose "_Gid" is the group's counts as a member.
+// Whether a user counts as a member of the group whose gid is the user's primary gid.
 enum class PrimaryGid { counts, skipped };
 
-// Names for which there is no group are passed over. For Unix names, a member list that an override
-// has set can exclude a member of the directory's group.
+// Returns whether the user is in one of `groups`. Names of groups that do not exist are skipped.
+// With `GroupKind::unixName`, the user must also be on a member list that an override has set.
 bool internalValidateUserGroup(const ADObject& user, const std::vector<std::string>& groups,
                                GroupKind kind, PrimaryGid gid, CacheOps ops);
 inline bool validateUserGroup(const ADObject& user, const std::vector<std::string>& groups,
                               GroupKind kind, CacheOps ops) {
     return internalValidateUserGroup(user, groups, kind, PrimaryGid::counts, ops);
 }
-// The same for a user's name. False when there is no such user.
+// Like `validateUserGroup`, for a user given by name. Returns false when there is no such user.
 bool isUserInGroups(const std::string& name, const std::vector<std::string>& groups, GroupKind kind,
                     CacheOps ops);
 

@@ -1,9 +1,9 @@
 // The records that the objects of an authorization store carry in `msDS-AzApplicationData`.
 // Hierarchical zones use the text form, classic zones the binary form; docs/rights.md has both.
 //
-// Every reader throws BadDataException "bad app data" for a record that is cut or malformed. Every
-// writer gives what the reader of the same name reads back, and throws the same exception for a
-// value that the form can't hold.
+// Every reader throws BadDataException "bad app data" for a truncated or malformed record. Each
+// writer is the inverse of the reader with the same name, and throws the same exception for a value
+// that its form can't represent.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ struct StoreTimes {
 };
 
 struct RoleRecord {
-    // TIME_BOX_SIZE bytes. Writers take an empty one for all hours.
+    // The hours in which the role applies: TIME_BOX_SIZE bytes. For writers, empty means all hours.
     std::string timeBox{};
     uint32_t sysRights = 0;
     bool allowLocalUser = false;
@@ -54,7 +54,7 @@ struct CommandRecord {
 };
 
 struct AssignmentRecord {
-    // Seconds since 1970; 0 when there is no such limit.
+    // When the assignment begins and ends, in seconds since 1970; 0 means no limit.
     int64_t start = 0;
     int64_t end = 0;
     // One of the letters of principal_type.h. The binary form has none.
@@ -72,7 +72,7 @@ struct ComputerRoleRecord {
     friend bool operator==(const ComputerRoleRecord&, const ComputerRoleRecord&) = default;
 };
 
-// The text form. A PAM right is the pattern of its applications' names.
+// Readers and writers of the text form. A PAM right is a shell pattern for application names.
 StoreTimes readStoreTimes(std::string_view data);
 RoleRecord readRole(std::string_view data);
 std::string readPamRight(std::string_view data);
@@ -87,8 +87,9 @@ std::string writeCommandRight(const CommandRecord& command);
 std::string writeAssignment(const AssignmentRecord& assignment);
 std::string writeComputerRole(const ComputerRoleRecord& role);
 
-// The binary form. The store flag tells whether the store is enabled. A role holds only its time
-// box: the reader takes its system rights from `quorad.classiczone.auditlevel`.
+// Readers and writers of the binary form. The store flag says whether the store is enabled. A role
+// record holds only the time box; its reader takes the system rights from
+// `quorad.classiczone.auditlevel`.
 bool readStoreFlag(std::string_view data);
 RoleRecord readRoleBinary(std::string_view data);
 std::string readPamRightBinary(std::string_view data);

@@ -1,4 +1,4 @@
-// Finds the rows of those assignments that are a user's: its own, its groups' and everybody's.
+// Finds the role assignments that apply to a user: directly, through a group, or to all users.
 #pragma once
 
 #include <cstdint>
@@ -14,37 +14,38 @@
 
 namespace zorv::sam {
 
-// What a query reads of each assignment and its role. It must live as long as the finder.
+// The columns that a query reads of each assignment and its role. The finder caches statements by
+// the address of the Selection, so the Selection must outlive the finder.
 struct Selection {
     std::string_view columns;
     // Further tables, as "cross join TABLE on ...".
     std::string_view joins{};
 };
 
-// Below this many groups of a user, one look-up for each beats a scan over all assignments to
-// groups, when `assignedGroups` groups have one.
+// Returns the number of groups below which one indexed look-up for each of a user's groups is
+// faster than a scan of all group assignments. `assignedGroups` groups have an assignment.
 size_t groupThreshold(int64_t assignedGroups);
 
 class AssignmentFinder final {
 public:
-    // Takes one row, and returns false when it wants no more.
+    // Handles one row, and returns false to end the query.
     using RowHandler = std::function<bool(const Sqlite::Statement& row)>;
 
-    // In `readOnlyMode` the local groups are those of the cache, even when /etc/group has changed.
+    // In `readOnlyMode`, local group members come from the cache file even if /etc/group changed.
     AssignmentFinder(XRCache& cache, bool readOnlyMode);
     AssignmentFinder(const AssignmentFinder&) = delete;
     AssignmentFinder& operator=(const AssignmentFinder&) = delete;
 
-    // `directOnly` leaves out the assignments to everybody and to local groups.
+    // `directOnly` leaves out the assignments to all users and to local groups.
     enum class Reach { all, directOnly };
 
-    // An assignment can come more than once. Throws Sqlite::DBException, and what
-    // `localGroupsOfSlot` throws.
+    // Calls `handle` for each of the user's assignments, possibly more than once for the same one.
+    // Throws Sqlite::DBException, and what `localGroupsOfSlot` throws.
     void forEach(const UserContext& user, const Selection& selection, const RowHandler& handle,
                  Reach reach = Reach::all);
 
 private:
-    // The ways from a user to its assignments.
+    // The ways in which an assignment can apply to a user. Each has its own SQL statement.
     enum class Road { principal, memberTable, groupFunction, everybody, computerRoles };
 
     // One statement, executed once for each principal, or once when the road takes none.
@@ -68,7 +69,7 @@ private:
     bool m_anyLocalGroup = false;
     size_t m_adGroupThreshold = 0;
     size_t m_localGroupThreshold = 0;
-    // The time of /etc/group that the cache's members are good for; 0 when there is none.
+    // The modification time of the /etc/group that the cache file was built from; 0 when unknown.
     int64_t m_groupStamp = 0;
 
     // The local groups of the running query's user, when /etc/group has changed since the load.

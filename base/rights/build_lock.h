@@ -1,4 +1,5 @@
-// Lets one thread of one process at a time replace the cache file. Queries never take this lock.
+// The lock that allows only one thread of one process at a time to replace the cache file. Queries
+// on an installed file never take it.
 #pragma once
 
 #include <optional>
@@ -9,14 +10,14 @@
 
 namespace zorv::sam {
 
-// Taking the lock also removes the files of builds that were killed. Both functions throw
+// Taking the lock also removes the temporary files of builds that were killed. Both functions throw
 // SystemException when the lock file can't be opened.
 class BuildLock final {
 public:
-    // Throws TimeoutException at the deadline, and TryAgainException when this thread holds the
-    // lock.
+    // Waits for the lock. Throws TimeoutException at the deadline, and TryAgainException when the
+    // calling thread already holds the lock.
     static BuildLock acquire(Deadline deadline);
-    // Nothing when anybody holds the lock.
+    // Takes the lock without waiting. Returns nothing when it is already held.
     static std::optional<BuildLock> tryAcquire();
 
 private:

@@ -1,5 +1,5 @@
-// A computer role is a scope of a hierarchical zone's store that names a group. Its assignments
-// hold on all computers in that group.
+// A computer role is a scope in a hierarchical zone's store that names a group. The scope's
+// assignments apply on all computers in that group.
 #pragma once
 
 #include <string>
@@ -13,30 +13,30 @@ namespace zorv::sam {
 // The displayName of a computer role begins with this.
 inline constexpr std::string_view COMPUTER_ROLE_MARK = "$ZorvAccessZone";
 
-// A build leaves a marker in the object cache that tells which groups the computer was in, and
-// which of them gave it a role. This is the cached marker; no object when there is none.
+// Returns the marker that the last build left in the object cache, or a null object. The marker
+// lists the computer's groups at that time, and the groups that gave it a computer role.
 ADObject cachedMarkerObject();
-// A new marker that names no groups and is not stored.
+// Returns a new marker without groups. It is not stored.
 ADObject initMarkerObject();
 
-// Adds the computer roles of `computer` to the scope names of the stores, and their groups to the
-// marker. Returns false when it has left out a malformed role. Throws when the computer's groups or
-// the roles can't be read.
+// Adds the computer roles of `computer` to the scope names of `stores`, and their groups to
+// `marker`. Returns false when it skipped a malformed computer role. Throws when the computer's
+// groups or the computer roles can't be read.
 bool loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const ADObject& computer,
                             const StoreSource& source, CacheOps lookupFlags);
 
-// Whether the computer's groups, or a group that gave it a role, have changed since the build that
-// left `marker`. True without a marker.
+// Returns whether the computer's groups, or a group that gave it a computer role, have changed
+// since the build that left `marker`. Returns true when `marker` is null.
 bool computerRolesRequireUpdate(const ADObject& computer, const ADObject& marker,
                                 CacheOps lookupFlags);
 
-// The scope of the zone's computer role with that name; no object when there is none. Throws
+// Returns the scope object of the zone's computer role with that name, or a null object. Throws
 // NotFoundException when the zone has no store.
 ADObject SearchComputerRole(Binding& binding, std::string_view zoneDN, std::string_view roleName);
 
 // Makes `principal` a member of the computer role's group. Does nothing when the role names no
-// group that exists. For a group of another domain, `binding` must be an ADBinding; throws
-// BadDataException when it isn't.
+// existing group. If the group is in another domain, `binding` must be an ADBinding, or else
+// BadDataException is thrown.
 void AddPrincipalToComputerRole(ADBind& binding, const ADObject& computerRole,
                                 const ADObject& principal);
 

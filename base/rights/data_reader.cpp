@@ -135,7 +135,8 @@ bool XRDataReader::isSandBoxed(const UserContext& user, Answer answer, ZoneStyle
     return (rights & RIGHT_NORMAL_SHELL) == 0;
 }
 
-// A role with a restricted shell restricts also outside its hours; one without frees only in them.
+// A role with a restricted shell restricts the user even outside its hours. A role without one
+// lifts the restriction only during its hours.
 bool XRDataReader::hasOnlyRestrictedShells(const UserContext& user) {
     const int64_t now = wallSeconds();
     bool restricted = false;

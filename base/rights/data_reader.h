@@ -1,4 +1,4 @@
-// Answers questions about roles from one cache file. rights.h says what each answer means.
+// Runs the queries of rights.h on one cache file. rights.h describes the results.
 #pragma once
 
 #include <memory>
@@ -13,12 +13,12 @@
 
 namespace zorv::sam {
 
-// A reader serves one thread at a time and one state of the file. Its queries throw when the file
-// or the user's local groups can't be read; drop the reader then.
+// A reader is used by one thread at a time, and never sees a newer file. Its queries throw when the
+// file or the user's local groups can't be read; the reader must not be used again then.
 class XRDataReader final {
 public:
-    // Throws when the file is no cache of the current version. In `readOnlyMode` the local groups
-    // are those of the cache, even when /etc/group has changed.
+    // Throws when the file is not a cache of the current version. In `readOnlyMode`, local group
+    // members come from the cache file even if /etc/group changed.
     explicit XRDataReader(std::unique_ptr<XRCache> cache, bool readOnlyMode = false);
 
     bool pamAppOk(const UserContext& user, std::string_view application, ZoneStyle zone);
@@ -30,7 +30,7 @@ public:
     Assignments getAssignments(Roles roles);
     LocalAccountAssignments getAssignmentsForLocal(Roles roles);
     LocalAccountAssignments getAlwaysPermitLoginRAs();
-    // 0 when the file has no time.
+    // Returns when the file was built, or 0 when it does not record that.
     int64_t getDBTime() { return m_cache->getDBTimeFromCache(); }
 
 private:
@@ -40,8 +40,8 @@ private:
 
     const std::unique_ptr<XRCache> m_cache;
     AssignmentFinder m_finder;
-    // What all assigned roles grant, when that is the same for all. It holds for every directory
-    // user, or every local one, when they all have a role without time limits.
+    // The quick answers. They are set only when all assigned roles grant the same rights, and a
+    // role without time limits is assigned to all directory users or to all local users.
     std::optional<SysRights> m_rightsOfEveryUser;
     std::optional<SysRights> m_rightsOfEveryLocalUser;
     bool m_anyRestrictedShell = false;

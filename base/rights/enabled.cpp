@@ -86,7 +86,8 @@ std::optional<ZoneStyle> enabledZoneStyle(StoreFlag flag) {
     const ZoneKind kind = zoneKind();
     if (kind == ZoneKind::hierarchical) return ZoneStyle::hierarchical;
     if (!hasZoneSchema()) return std::nullopt;
-    // The stricter rules may rest on the last run's word, so that a host can start offline.
+    // The last run's "hierarchical" is trusted, since its rules are the stricter ones. This lets a
+    // host start offline.
     if (kind == ZoneKind::notLoaded &&
         (lastKnownZoneKind() == ZoneKind::hierarchical || loadedZoneHierarchy()->isHierarchical()))
         return ZoneStyle::hierarchical;

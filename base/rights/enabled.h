@@ -1,4 +1,4 @@
-// Whether role-based authorization is on, and by the rules of which kind of zone.
+// Tells whether role-based authorization is on, and which kind of zone's rules apply.
 #pragma once
 
 #include <optional>
@@ -7,15 +7,16 @@
 
 namespace zorv::sam {
 
-// A question takes the flag of a classic store as it was read within the last minute; a load
-// reads it anew.
+// Whether the "enabled" flag of a classic store may be up to a minute old, as for queries, or must
+// be read again, as for loads.
 enum class StoreFlag { remembered, current };
 
-// The style of the joined zone; nothing when authorization is off. Throws as `Enabled` does.
+// Returns the style of the joined zone, or nothing when authorization is off. Throws as `Enabled`
+// does.
 std::optional<ZoneStyle> enabledZoneStyle(StoreFlag flag = StoreFlag::remembered);
 
-// Whether the joined classic zone has a store that is switched on. While the directory is out of
-// reach the last answer stands; throws when there is none.
+// Returns whether the joined classic zone has a store that is switched on. While the directory is
+// unreachable it returns its last answer, and throws if it has none.
 bool IsStoreEnabled(StoreFlag flag);
 
 }  // namespace zorv::sam

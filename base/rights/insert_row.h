@@ -7,7 +7,7 @@
 
 namespace zorv::sam {
 
-// Executes an "insert" with these texts and numbers as its parameters.
+// Binds `values`, which are texts and integers, to an "insert" statement and executes it.
 template <class... Values>
 void insertRow(Sqlite::Statement& statement, const Values&... values) {
     int index = 0;

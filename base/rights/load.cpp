@@ -30,7 +30,8 @@ constexpr char PRESTAGE_FILE[] = "/var/velmorix/.prestage.success";
 constexpr char STORE_TIMES_KEY[] = "store_times";
 constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
 
-// Nothing when no sound cache is installed. Unlike a query, this reads every page of the file.
+// Returns the store times in the installed file, or nothing when that file is missing or damaged.
+// Unlike a query, this reads every page of the file.
 std::optional<std::string> installedStoreTimes() {
     try {
         const auto cache = XRCache::Open(XR_CACHE_PATH, XRCache::Mode::readOnly);
@@ -75,7 +76,8 @@ public:
 
     bool run() {
         const auto installed = installedStoreTimes();
-        // The object cache can't know more than a sound cache file, but it can know less.
+        // Offline, a sound cache file is kept: the object cache is never newer, and may lack
+        // objects.
         if (installed)
             for (const ZoneStore& zone : m_stores)
                 getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();

@@ -8,7 +8,7 @@
 
 namespace zorv::sam {
 
-// Returns whether a new cache was installed. When it throws, the installed cache is as it was.
+// Returns whether a new cache file was installed. When it throws, the installed file is unchanged.
 bool loadSam(const BuildLock& lock, ZoneStyle style, LoadOptions options);
 
 }  // namespace zorv::sam

@@ -214,7 +214,7 @@ void SamLoader::assignToDirectoryMember(const std::string& member, const Assignm
     if (!isForeignKey(key))
         return assignAs(isGroup(member) ? PrincipalType::GROUP : PrincipalType::USER);
 
-    // A SID of unknown kind gets the rows of both kinds; those of the wrong kind match nobody.
+    // A SID of unknown kind gets a user row and a group row; the wrong one never matches.
     const std::string category = categoryOfForeignPrincipal(key);
     const bool isKnownUser = category == AD_USER_CATEGORY || category == PN::AD_CATEGORY_COMPUTER;
     if (category != AD_GROUP_CATEGORY) assignAs(PrincipalType::USER);

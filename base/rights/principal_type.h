@@ -1,4 +1,4 @@
-// The letters that say whom an assignment is for, in its record and in the cache.
+// The letters that give the kind of principal of an assignment, in its record and in the cache.
 #pragma once
 
 #include <string_view>
@@ -16,7 +16,7 @@ inline constexpr std::string_view LOCAL_USER = "#";
 inline constexpr std::string_view LOCAL_GROUP = "%";
 inline constexpr std::string_view EVERY_LOCAL_USER = "x";
 
-// Stands before a uid or gid where a name could stand.
+// The prefix that tells a uid or gid from a name.
 inline constexpr char ID_MARK = '#';
 
 }  // namespace zorv::sam::PrincipalType

@@ -1,8 +1,8 @@
-// Keeps a few readers of the installed cache open, since making one costs far more than a query.
+// Keeps a few readers of the installed cache open, since opening one costs far more than a query.
 //
-// A reader belongs to one generation of the file. When the file is replaced or removed, by this
-// process or another, the readers that are out finish their query on the old file, and no reader of
-// that generation is handed out again. So queries and loads never wait for each other.
+// Each reader belongs to one generation of the file. When any process replaces or removes the file,
+// the readers in use finish their query on the old file, and no reader of that generation is handed
+// out again. So queries and loads never wait for each other.
 #pragma once
 
 #include <memory>
@@ -17,11 +17,12 @@ struct SamReader {
     XRDataReader queries;
 };
 
-// A reader for the caller alone. Null when the cache is missing, damaged or of another version.
+// Returns a reader for the caller's exclusive use, or null when the cache file is missing, damaged
+// or of another version.
 std::unique_ptr<SamReader> GetReader();
-// Takes back a reader whose queries have all succeeded.
+// Returns a reader to the pool. Do not return a reader whose query has thrown.
 void ReleaseReader(std::unique_ptr<SamReader> reader);
-// Closes the idle readers, so that a replaced file gives back its space at once.
+// Closes the idle readers, so that the disk space of a replaced file is freed at once.
 void InternalReload();
 
 size_t idleReaderCount();

@@ -1,5 +1,5 @@
-// Loading the authorization store of the joined zone and its parents into the cache. A load builds
-// a whole new file and puts it in place in one step, so a load that fails changes no answer.
+// Loads the authorization stores of the joined zone and its parents into the cache. A load builds a
+// whole new file and installs it in one step, so a load that fails changes no answer.
 #pragma once
 
 #include <chrono>
@@ -13,7 +13,7 @@ struct LoadOptions {
     bool force = false;
     // Reads everything from the directory and nothing from the object cache.
     bool reloadFromAD = false;
-    // A forced load waits for one that is running, unless this is false. Others never wait.
+    // Whether a forced load waits for a load that is running. Unforced loads never wait.
     bool wait = true;
 };
 
@@ -28,27 +28,27 @@ enum class LoadResult {
     failed,
 };
 
-// Builds a new cache when that is needed. Whatever the result, `rightsLoadedSlot` then reloads the
-// local accounts and the always-permitted logins. Throws what `Enabled` throws.
+// Builds a new cache if needed. Whatever the result, it then calls `rightsLoadedSlot`, which
+// reloads the local accounts and the always-permitted logins. Throws what `Enabled` throws.
 LoadResult loadSamAndReload(LoadOptions options = {});
 
-// Whether this process's last `loadSamAndReload` was busy or failed, so that the directory may have
-// assignments that the cache lacks.
+// Returns whether this process's last `loadSamAndReload` ended with `busy` or `failed`. The
+// directory may then have assignments that the cache lacks.
 bool cacheMayBeOutOfDate();
 
-// Queues `loadSamAndReload` on the time queue "bg-SECOND", in place of a queued load with the same
-// key and options. Does nothing without that queue and never throws.
+// Queues `loadSamAndReload` on the time queue "bg-SECOND", replacing a queued load with the same
+// key and options. It does nothing when that queue does not exist, and never throws.
 void ScheduleBGRefresh(std::string_view key, std::chrono::seconds delay = {},
                        LoadOptions options = {});
 
 enum class Reload { none, now, background };
 
-// Discards the cache. With a reload, which is forced, the old cache answers until the new one takes
-// its place, so that a host without its domain keeps its rights. Throws IOException when the file
-// can't be removed.
+// With `Reload::none`, removes the cache file, and throws IOException when that fails. Otherwise it
+// forces a load and keeps the old file until the new one is installed, so that a host that can't
+// reach its domain keeps its rights.
 void DeleteCache(Reload reload = Reload::none, bool reloadFromAD = false);
 
-// When the installed cache was built, in seconds since 1970; 0 when there is no usable cache.
+// Returns when the installed cache was built, in seconds since 1970, or 0 without a usable cache.
 int64_t GetCacheTime();
 
 }  // namespace zorv::sam

@@ -1,7 +1,7 @@
 // Copies stores from the directory into a new cache file.
 //
-// An object whose data is malformed is logged and left out. Every other failure is thrown, and the
-// file must not be installed then: a role that is missing from it would count as taken away.
+// An object with malformed data is logged and skipped. Every other failure is thrown, and the file
+// must not be installed then, because users would lose the roles that it lacks.
 #pragma once
 
 #include <cstdint>
@@ -18,15 +18,17 @@ namespace zorv::sam {
 
 class SamLoader final {
 public:
-    // `lookupFlags` are for the groups that assignments name.
+    // `lookupFlags` are used to look up the groups that assignments name.
     SamLoader(XRCache& cache, ZoneStyle style, const StoreSource& source, CacheOps lookupFlags);
 
-    // Loads rights, roles and assignments. A store may use what the stores before it define.
+    // Loads a store's rights, roles and assignments. These may refer to the rights and roles of
+    // stores that were loaded earlier.
     void loadStore(const ZoneStore& zone);
-    // After the last store: the members of the assigned local groups, and the local users.
+    // Loads the local users and the members of the assigned local groups. Call it after the last
+    // store.
     void loadLocalAccounts();
 
-    // Whether a role or an assignment was left out as malformed.
+    // Returns whether a malformed role or assignment was skipped.
     bool hasSkippedObjects() const { return m_skipped; }
 
 private:

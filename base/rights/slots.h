@@ -1,4 +1,4 @@
-// What this folder asks of the managed local accounts.
+// The calls from this folder into base/accounts.
 #pragma once
 
 #include <set>
@@ -9,19 +9,19 @@
 
 namespace zorv::sam {
 
-// The names of a user's groups in /etc/group: the one with the gid and those that list the user.
-// Throws when they can't be read, and so does the default.
+// Returns the names of a user's local groups: the group with `gid`, and the groups that list
+// `user`. Throws when the account files can't be read, and until base/accounts fills the slot.
 Slot<std::set<std::string>(std::string_view user, std::string_view gid)>& localGroupsOfSlot();
 
 enum class LoadCause {
-    // A question found no cache and built one. Only the always-permitted logins are written anew.
+    // A query found no cache and built one. Only the always-permitted logins are written again.
     missingCache,
-    // `loadSamAndReload`, without and with `reloadFromAD`.
+    // `loadSamAndReload` ran, without or with the option `reloadFromAD`.
     reload,
     reloadFromAD,
 };
 
-// Called when a load is over, outside its gate. The default does nothing.
+// Called after each load, when the build lock has been released. The default does nothing.
 Slot<void(LoadCause)>& rightsLoadedSlot();
 
 }  // namespace zorv::sam

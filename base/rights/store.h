@@ -1,5 +1,5 @@
-// Finds the authorization stores in the directory. Below each zone stands a container
-// "Authorization", and in it the store: the application "SystemAuthorization".
+// Finds the authorization stores in the directory. Each zone has a child container "Authorization",
+// which holds the store: the application object "SystemAuthorization".
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@
 
 namespace zorv::sam {
 
-// Asks the directory even when the cached copy is young, and caches the answer.
+// The cache flags that always ask the directory, and cache its answer.
 inline constexpr CacheOps directoryOps = without(refreshOps, CacheOps::read);
 
 // The store of one zone.
@@ -23,7 +23,7 @@ struct ZoneStore {
     std::string zoneName{};
     ADObject store{nullptr};
     StoreTimes times{};
-    // The scopes whose assignments hold on this host, besides those of the store itself.
+    // The scopes whose assignments apply on this host, in addition to the store's own assignments.
     std::set<std::string> scopeNames{};
     // The zone names a parent zone that was deleted or that this host may not read.
     bool parentIsMissing = false;
@@ -34,18 +34,19 @@ using ZoneStores = std::vector<ZoneStore>;
 // Returns a null object for a host without a zone. Throws NotFoundException when the zone is gone.
 ADObject currentJoinedZone();
 
-// The binding for the domain of a DN. Throws BadDataException when this process has no agent.
+// Returns the binding for the domain of `dn`. Throws BadDataException in a process without an
+// agent.
 BindingPtr getStoreBinding(std::string_view dn);
 
-// The search for the store of a zone.
+// Returns the search request that finds the store of a zone.
 SearchRequest storeSearch(std::string_view zoneDN);
-// Throws NotFoundException when the zone has no store.
+// Reads a zone's store and its change times. Throws NotFoundException when the zone has no store.
 ZoneStore OpenStore(const std::string& zoneDN, CacheOps ops, ZoneStyle style);
-// The stores of the joined zone and, if that is hierarchical, of its parents, the topmost first.
-// Their times are the directory's own while it can be reached.
+// Opens the stores of the joined zone and, if it is hierarchical, of its parents, the topmost
+// first. The change times are read from the directory whenever it is reachable.
 ZoneStores openStoresInTree(ZoneStyle style);
 
-// The times of several stores by zone DN, and the same as text with a line for each store.
+// The change times of several stores by zone DN. Their text form has one line for each store.
 using TimesByZone = std::map<std::string, StoreTimes>;
 TimesByZone timesOf(const ZoneStores& stores);
 std::string timesToText(const TimesByZone& times);

@@ -1,7 +1,6 @@
-// Reads the parts of the stores for one build, each from where it is known to be current: from the
-// object cache when the store's times are still those of the cached objects, else from the
-// directory. Times are only ever compared for equality, since they come from other clocks than
-// this host's and arrive by replication.
+// Decides from where a build reads each part of a store: from the object cache when the store's
+// change times are the same as at the last build, and otherwise from the directory. The times are
+// only compared for equality, since they come from other hosts' clocks and arrive by replication.
 #pragma once
 
 #include <functional>
@@ -24,11 +23,11 @@ private:
     const bool m_fromAD;
 };
 
-// Calls `visit` for each object of a one-level search. Throws when the answer is not whole, when it
-// had to come from the directory and may not have, and when the agent shuts down.
+// Calls `visit` for each object of a one-level search. Throws when the search fails, when the agent
+// shuts down, and when `ops` demands the directory's answer but the controller was lost.
 void forEachChild(SearchRequest request, CacheOps ops, const std::function<void(ADObject&)>& visit);
 
-// The DN of the container in which `parent` keeps one kind of its objects.
+// Returns the DN of the child of `parent` whose cn is `prefix` followed by the parent's cn.
 std::string childContainerDN(std::string_view prefix, const ADObject& parent);
 
 }  // namespace zorv::sam

@@ -9,14 +9,15 @@ namespace zorv::sam {
 
 inline constexpr size_t TIME_BOX_SIZE = 21;
 
-// The time box that allows every hour.
+// Returns the time box that allows every hour.
 std::string_view allHours();
 
-// An empty time box allows every hour; one that is too short allows none of those it lacks.
+// Returns whether the time box allows the hour of `time`. An empty time box allows every hour; a
+// truncated one forbids the hours that it does not cover.
 bool timeBoxAllows(std::string_view timeBox, int64_t time);
 
-// The start of the first hour after `time` for which `timeBoxAllows` answers otherwise than for
-// `time`. Nothing when it gives one answer all week.
+// Returns the start of the first hour after `time` at which the result of `timeBoxAllows` changes,
+// or nothing when it is the same all week.
 std::optional<int64_t> nextTimeBoxChange(std::string_view timeBox, int64_t time);
 
 }  // namespace zorv::sam

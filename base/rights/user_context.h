@@ -1,4 +1,4 @@
-// The user that a query is about, reduced to what assignments can name.
+// The user that a query is about, reduced to the names and ids that assignments can refer to.
 #pragma once
 
 #include <cstdint>
@@ -19,15 +19,15 @@ struct UserContext {
     bool isLocal = false;
     // The principal key of a directory user, the name of a local one.
     std::string key;
-    // Only local users are assigned roles by uid.
+    // The uid of a local user. Directory users can't be assigned roles by uid.
     std::string uid;
-    // Name and primary gid as /etc/group would list them.
+    // The Unix name and the primary gid, by which the user's local groups are found.
     std::string unixName;
     std::string gid;
-    // The SIDs of the user's groups, valid while the user object is unchanged. Null when the object
-    // has none; the cache's table of members tells the groups then.
+    // The SIDs of the user's groups. This points into the user object, and is valid until that
+    // object changes. When it is null, the groups are taken from the cache's table `member`.
     const std::vector<std::string>* groupSids = nullptr;
-    // What an earlier decision has left in the user object.
+    // The "_SysRights" that an earlier decision stored in the user object.
     std::optional<uint32_t> knownSysRights;
 };
 

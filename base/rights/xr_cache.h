@@ -13,17 +13,17 @@ namespace zorv::sam {
 
 inline constexpr char XR_CACHE_PATH[] = "/var/velmorix/xr.cache";
 inline constexpr mode_t XR_CACHE_MODE = 0600;
-// In the names of files that are to become the cache.
+// Part of the name of each temporary file that is going to replace the cache file.
 inline constexpr std::string_view XR_CACHE_BUILD_MARK = ".new";
-// Under this key of `XRCache::getData` a build says that it has left out roles or assignments.
+// `XRCache::getData` has this key when the build left out some roles or assignments.
 inline constexpr std::string_view XR_CACHE_SKIPPED_KEY = "skipped_objects";
 
-// An open cache file, for one thread at a time. All failures are a Sqlite::DBException.
+// An open cache file, for one thread at a time. All failures throw Sqlite::DBException.
 class XRCache final {
 public:
-    // All modes but `readOnly` write in one transaction that `close` ends, without a journal and
-    // without waiting for the disk: use them on a file that is not installed yet. `readWrite` and
-    // `truncate` give a missing or empty file its tables, and stamp the file with the time.
+    // All modes except `readOnly` write in one transaction, which `close` ends. They use no journal
+    // and do not sync, so use them only on a file that is not installed yet. `readWrite` and
+    // `truncate` create the tables in a missing or empty file, and record the present time in it.
     enum class Mode { readOnly, readWrite, convert, truncate };
 
     static std::unique_ptr<XRCache> Open(const std::string& path, Mode mode);
@@ -37,15 +37,15 @@ public:
     Sqlite::DB& database() { return m_database; }
     Sqlite::Statement prepare(std::string_view sql) { return m_database.prepare(sql); }
 
-    // The table of named texts, "velmora_sam_db_data".
+    // Read and write the key/value table "velmora_sam_db_data".
     std::optional<std::string> getData(std::string_view key);
     void setData(std::string_view key, std::string_view value);
 
-    // When the file was last opened for writing; 0 when that can't be read.
+    // Returns when the file was last opened for writing, or 0 when that can't be read.
     int64_t getDBTimeFromCache();
-    // "0.0.0" when the version can't be read.
+    // Returns the file's schema version, or "0.0.0" when it can't be read.
     std::string getSchemaVersion();
-    // The position of the file's version among all versions, the oldest first; -1 when unknown.
+    // Returns the index of the file's version in the list of versions, oldest first; -1 if unknown.
     int schemaVersionIndex();
     bool hasCurrentSchema();
 
@@ -57,8 +57,8 @@ private:
     bool m_needsClose = false;
 };
 
-// Replaces a file of an older version by a converted copy, in one step. Returns whether the file
-// is of the current version afterwards; when not, it is as it was.
+// Replaces a file of an older schema version by a converted copy, in one step. Returns whether the
+// file has the current version afterwards. When it returns false, the file is unchanged.
 bool ConvertXRCache(const std::string& path);
 
 }  // namespace zorv::sam

@@ -35,15 +35,16 @@ int64_t intervalToSeconds(int64_t interval) {
     return -interval / FILE_TIME_UNITS_PER_SECOND;
 }
 
-// The seconds from the last change of the password to `moment`, unless that lies before the change.
+// Returns the seconds from the last password change to `moment`. Returns nothing when the last
+// change is unknown or later than `moment`.
 std::optional<int64_t> sinceLastChange(const ADObject& user, int64_t moment) {
     const std::optional<int64_t> lastChange = getInt64(user, PN::AD_PWDLASTSET);
     if (!lastChange || *lastChange < 0 || moment < *lastChange) return std::nullopt;
     return (moment - *lastChange) / FILE_TIME_UNITS_PER_SECOND;
 }
 
-// Counted from Sunday 00:00 UTC. Administrators enter logon hours as local standard time, and mean
-// the same hours on the clock in summer.
+// Returns the hour of the week, counted from Sunday 00:00 UTC. Administrators enter logon hours as
+// local standard time, and mean the same hours on the clock in summer.
 size_t hourOfWeek(time_t now) {
     tm universal{};
     tm local{};

@@ -1,5 +1,6 @@
-// What the state of a directory account means for a logon. The answers come from the user object
-// and the configuration alone; nothing here asks the directory.
+// Tells whether a directory account is disabled, expired, locked or restricted, and which password
+// policy applies to it. These functions read only the user object and the configuration; they never
+// ask the directory.
 #pragma once
 
 #include <cstdint>
@@ -26,46 +27,49 @@ inline constexpr uint32_t SYSRIGHT_MFA_REQUIRED = 0x200;
 inline constexpr int ZONE_VISIBLE = 1;
 inline constexpr int ZONE_INVISIBLE = 2;
 
-// Whether the user's roles asked for the restricted shell when that was last decided.
+// This attribute records the last decision on whether the user gets the restricted shell.
 inline constexpr char SANDBOXED_ATTRIBUTE[] = "_Sandboxed";
 
-// The age or duration that has no end.
+// An age or a duration that never ends.
 inline constexpr int64_t FOREVER = -1;
 
-// Whether "userAccountControl" has one of these bits.
+// Returns whether "userAccountControl" has any of the bits in `flags`.
 bool hasAccountFlag(const ADObject& user, unsigned flags);
 
-// False for a user whose roles grant SYSRIGHT_IGNORE_DISABLED.
+// Returns whether the account is disabled. Always false for a user whose roles grant
+// SYSRIGHT_IGNORE_DISABLED.
 bool accountDisabled(const ADObject& user);
 bool accountExpired(const ADObject& user);
 bool accountLockedOut(const ADObject& user);
-// Also true for a password that must be changed at the next logon.
+// Returns whether the password has expired or must be changed at the next logon.
 bool passwordExpired(const ADObject& user);
-// Whether the user's logon hours exclude the present hour.
+// Returns whether the user's logon hours exclude the present hour.
 bool logonHoursRestricted(const ADObject& user);
-// Whether the user has a list of workstations that lacks this host.
+// Returns whether the user may log on only to certain workstations, and this host is not listed.
 bool workstationRestricted(const ADObject& user);
 
-// The password policy of the user: that of the password settings object, else what the user's
-// password times tell, else the domain's as configured. Times are seconds, or FOREVER.
+// Return the maximum and the minimum password age in seconds, or FOREVER. The value comes from the
+// user's password settings object, else from the user's password times, else from the domain policy
+// in the configuration.
 int64_t maxPwage(const ADObject& user);
 int64_t minPwage(const ADObject& user);
-// 0 lasts until an administrator unlocks the account.
+// Returns how many seconds a lockout lasts. 0 means until an administrator unlocks the account.
 int64_t getLockoutDuration(const ADObject& user);
-// The number of failed logons that lock the account.
+// Returns the number of failed logons after which the account is locked.
 int getLockoutBadCount(const ADObject& user);
 
 struct Revocation {
-    // A result code.
+    // A code of foundation/result_codes.h.
     int code;
     std::string_view reason;
 };
-// Explains a KDC's "credentials have been revoked" by the first condition above that holds for the
-// user. The code is 1003 when none holds.
+// Finds the reason for a KDC's "credentials have been revoked": the account is locked, disabled or
+// expired, the password has expired, or logon hours or workstations forbid the logon. The first of
+// these that holds is returned, or `result::UNKNOWN_ERROR` when none does.
 Revocation mapKrbRevokedError(const ADObject& user);
 
 enum class PacValidation { disabled = 0, enabled = 1, enforced = 2 };
-// The setting `krb5.pac.validation`.
+// Returns the setting `krb5.pac.validation`. An unknown value means `disabled`.
 PacValidation getPacValidationMode();
 std::string_view pacValidationModeName(PacValidation mode);
 

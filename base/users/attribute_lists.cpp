@@ -56,7 +56,7 @@ constexpr const char* GROUP_ATTRIBUTES[] = {PN::AD_SAMACCOUNTNAME, PN::AD_GROUPT
                                             PN::AD_CANONICALNAME,  PN::AD_PRIMARYGROUPTOKEN,
                                             PN::AD_DESCRIPTION,    PN::AD_MSDS_AZLDAPQUERY};
 
-// Appends those of `more` that `names` lacks.
+// Appends each name of `more` that `names` does not have yet.
 template <class Names>
 void addMissing(AttributeList& names, const Names& more) {
     for (const auto& name : more)

@@ -1,5 +1,5 @@
-// The attributes that are fetched for users, computers and groups. The lists follow the zone's
-// schemas and the configuration as they were at the last `resetAttributeLists`.
+// The attributes that are fetched for users, computers and groups. Each list is built on first use
+// from the zones' schemas and the configuration, and is kept until `resetAttributeLists`.
 #pragma once
 
 #include <string>
@@ -10,20 +10,20 @@
 namespace zorv {
 
 AttrList getUserAttributes();
-// The attributes of users, and those of `getComputerOnlyAttrs`.
+// Returns the user attributes followed by `getComputerOnlyAttrs`.
 AttrList getComputerAttributes();
 AttributeList getComputerOnlyAttrs();
 AttrList getGroupAttributes();
-// For searches that may find users, computers and groups at once.
+// Returns the union of the lists, for searches that may find users, computers and groups at once.
 AttrList getUserAndGroupAttributes();
 
-// `name` as the list of user attributes spells it; `name` itself when the list doesn't have it.
+// Returns `name` in the case that the user attribute list uses, or unchanged when it is not listed.
 std::string getCustomUserAttributeName(std::string_view name);
 
-// The directory attribute that fills an empty GECOS field: the setting `nss.gecos.attribute`.
+// Returns the setting `nss.gecos.attribute`: the attribute that fills an empty GECOS field.
 std::string gecosAttribute();
 
-// Tells the cache how the four lists are built.
+// Registers the builders of the four lists with the object cache.
 void registerUserAttributeLists();
 
 }  // namespace zorv

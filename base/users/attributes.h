@@ -13,7 +13,7 @@ namespace zorv {
 // The characters that end a field or a line of the account files.
 inline constexpr std::string_view FIELD_BREAKS{":\n\r\0", 4};
 
-// The first value of an attribute as a decimal number; nothing when there is no value.
+// Returns the first value of an attribute as a number, or nothing when it has no value.
 std::optional<int64_t> getInt64(const ADObject& object, std::string_view name);
 
 // Returns all values of an attribute. Unlike `operator[]`, it does not create a missing attribute.
@@ -21,10 +21,10 @@ ADAttribute::Values getValues(const ADObject& object, std::string_view name);
 // Returns the Unix name of a user or group, or an empty string when it has none.
 std::string getUnixName(const ADObject& object);
 
-// Gives `target` all values that `source` has for `name`, unless `target` has a value of its own.
-// Returns whether `target` has a value afterwards.
+// Copies the attribute `name` from `source` to `target`, unless `target` already has a value for
+// it. Returns whether `target` has a value afterwards.
 bool copyAttrIfAbsent(const ADObject& target, const ADObject& source, std::string_view name);
-// The same for each of `names`. Returns whether `target` has values for all of them afterwards.
+// Calls `copyAttrIfAbsent` for each of `names`. Returns whether `target` then has all of them.
 bool copyAttrsIfAbsent(const ADObject& target, const ADObject& source,
                        std::span<const std::string_view> names);
 
@@ -33,16 +33,16 @@ void eraseAttrs(const ADObject& object, std::span<const std::string_view> names)
 // Sorts the values of an attribute by their bytes and drops repeated ones.
 void sortUniqueValues(const ADObject& object, std::string_view name);
 
-// Whether `value` is among the values of an attribute.
+// Returns whether the attribute has exactly this value among its values.
 bool hasValue(const ADObject& object, std::string_view name, std::string_view value);
 
-// Whether the object is a person or a computer, either of which can be a Unix user.
+// Returns whether the object is a person or a computer. Both can be Unix users.
 bool isUserObject(const ADObject& object);
 
-// Lets the cached copy of the object expire at `time`, unless it expires earlier anyway.
+// Sets the object's expiry time in the cache to `time`, unless it already has an earlier one.
 void expireNoLaterThan(const ADObject& object, int64_t time);
 
-// The order and the equality of users or groups by their Unix names.
+// Compare users or groups by their Unix names, byte by byte.
 bool lessByUnixName(const ADObject& a, const ADObject& b);
 bool sameUnixName(const ADObject& a, const ADObject& b);
 

@@ -1,5 +1,5 @@
-// The rules for cached computers. A computer is a user that also has zone data of its own kind; it
-// shares the users' indexes.
+// The object helper for computer accounts. A computer is prepared and indexed like a user, and in
+// addition gets the zone data of computers.
 #pragma once
 
 #include "base/users/user_helper.h"
@@ -17,13 +17,13 @@ public:
     // without that attribute. Throws BadDataException when the joined zone is another one.
     ADObject addExtendedObject(const ADObject& computer, ADBind& binding) override;
 
-    // The zone that holds a computer's extension object, with its settings and "_ZoneGuid". Throws
-    // ZoneNotFoundException when there is none.
+    // Returns the zone that holds a computer's extension object, with its settings and "_ZoneGuid"
+    // loaded. Throws ZoneNotFoundException when no container above `extension` is a zone.
     static ADObject getZoneContainer(const ADObject& extension, Binding& binding);
-    // Lets the computer write its own extension object.
+    // Changes the extension object's security descriptor so that the computer may write to it.
     static void updateExtensionSecDesc(const ADObject& computer, const ADObject& extension,
                                        const ADBindPtr& binding);
-    // Reads the status that the computer keeps on its account into its zone attributes.
+    // Copies the status that is stored on the computer's account into the object's zone attributes.
     static void loadTargetAttrs(const ADObject& computer);
 
 private:

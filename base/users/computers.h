@@ -1,4 +1,4 @@
-// Computer accounts and their zone data. `findComputerByName` stands in find.h.
+// Helpers for computer accounts and their zone data. `findComputerByName` is declared in find.h.
 #pragma once
 
 #include <string>
@@ -11,16 +11,16 @@
 
 namespace zorv {
 
-// The computers with these SIDs, in one search. An item is a SID in any form or an extended DN;
-// other items are passed over, and without any SID nothing is searched.
+// Fetches the computers with these SIDs in one search. Each item of `sids` is a SID in any form or
+// an extended DN; other items are skipped. Nothing is searched when no item holds a SID.
 ADObjectList getComputerObjects(VEDezurBinding& binding, const std::vector<std::string>& sids,
                                 CacheOps ops = defaultOps);
 
-// The object with which a computer's account is updated, so that it holds the computer's status.
+// Returns the object to pass to an LDAP update that writes the computer's status to its account.
 ADObject packComputerZoneData(const ADObject& computer);
 
-// The computer's account name without "$", a dot, and its domain in upper case. `fallbackDomain`
-// stands in when the computer's DN names no domain.
+// Returns "HOST.DOMAIN": the account name without its "$", and the domain in upper case.
+// `fallbackDomain` is used when the computer's DN names no domain.
 std::string getSAMAcctWithDomain(const ADObject& computer, std::string_view fallbackDomain);
 
 }  // namespace zorv

@@ -1,11 +1,11 @@
-// Unix users and groups by name and number, from the cache or else from the directory.
+// Finds Unix users and groups by name or id, in the cache or else in the directory.
 //
-// Every finder has three answers. An object for which `isUsable` holds was found. A null object or
-// a negative entry says that there is none. When neither the cache nor the directory can tell, the
-// finder throws, and stores no negative entry. While a zone of the hierarchy is missing, that holds
-// for each Unix name or id whose miss would be remembered.
+// Every finder has three outcomes. Found: `isUsable` holds for the result. Not found: the result is
+// a null object or a negative entry. Could not ask: the finder throws, and stores no negative
+// entry. While a zone of the hierarchy can't be read, a Unix name or id that is not found counts as
+// "could not ask", except in look-ups that would store no negative entry anyway.
 //
-// A finder may run code of all folders up to `access` on the calling thread: hold no lock over one.
+// A finder may call into every folder up to `access`, so do not hold a lock while calling it.
 #pragma once
 
 #include <cstdint>
@@ -18,51 +18,53 @@
 
 namespace zorv {
 
-// Whether a miss is remembered in the cache, provided that `ops` allow reading and storing.
+// Whether a miss is stored as a negative entry. `ops` must also have `read` and `store`.
 enum class NegativeEntry { skip, store };
-// Whether a user of a domain that doesn't trust ours gets a placeholder object.
+// Whether a placeholder object is made for a user whose domain does not trust the joined domain.
 enum class ForeignUser { no, create };
-// Whether the private group of a user counts: the group with the user's name and number that
-// stands in when uid and gid are equal and no real group has either. Only a look-up that includes
-// private groups remembers a miss.
+// Whether private groups can be found. A user whose uid equals the gid has a private group with the
+// same name and id, unless a real group has that name or id. Negative entries are stored only with
+// `include`.
 enum class PrivateGroups { exclude, include };
 
 ADObject findUserByUID(uint32_t uid, CacheOps ops = defaultOps);
-// Names on the ignore lists are not found.
+// Finds a user by Unix name. A name on `nss.user.ignore` is not found.
 ADObject findUserByUnixName(const std::string& name, CacheOps ops = defaultOps,
                             NegativeEntry negative = NegativeEntry::store);
-// By account name, user principal name, "DOMAIN\name", canonical name or DN.
+// Finds a user by account name, user principal name, "DOMAIN\name", canonical name or DN.
 ADObject findUserByADName(const std::string& name, CacheOps ops = defaultOps,
                           ForeignUser foreign = ForeignUser::no, UnixOnly unixOnly = UnixOnly::no);
-// By Unix name, and then by the names of the directory.
+// Finds a user by Unix name, or else as `findUserByADName` does.
 ADObject findUserByName(const std::string& name, CacheOps ops = defaultOps,
                         ForeignUser foreign = ForeignUser::no, UnixOnly unixOnly = UnixOnly::no);
 
-// The Unix name of the zone's user with this uid, or else of the local one; empty without either.
+// Returns the Unix name for a uid, from the zone or else from /etc/passwd. Returns an empty string
+// when neither has the uid.
 std::string GetUserNameByUid(uint32_t uid, CacheOps ops = defaultOps);
 
 ADObject findGroupByGID(uint32_t gid, PrivateGroups privateGroups, CacheOps ops = defaultOps);
-// Names on the ignore list are not found.
+// Finds a group by Unix name. A name on `nss.group.ignore` is not found.
 ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroups,
                              CacheOps ops = defaultOps);
-// The name may carry a domain. Without one, the joined domain is searched and then the forest.
+// Finds a group by account name, which may include a domain. Without a domain, the joined domain is
+// searched first and then the forest.
 ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops = defaultOps);
 ADObject findGroupByCanonicalName(const std::string& name, CacheOps ops = defaultOps);
-// By canonical name when the name has a "/", else by account name.
+// Finds a group by canonical name when `name` has a "/", and otherwise by account name.
 ADObject findGroupByADName(const std::string& name, CacheOps ops = defaultOps);
-// By Unix name and by the names of the directory. A name with "/" or "@", or with a known domain
-// and an NTLM separator in front, is tried as a directory name first, any other as a Unix name.
+// Finds a group by Unix name or directory name. The directory name is tried first when `name` has a
+// "/" or "@" or begins with a known NTLM domain and separator; otherwise the Unix name is.
 ADObject findGroupByName(const std::string& name, PrivateGroups privateGroups,
                          CacheOps ops = defaultOps);
 
-// By the name of the account, with its "$".
+// Finds a computer by its account name, including the trailing "$".
 ADObject findComputerByName(const std::string& name, CacheOps ops = defaultOps);
 
-// The object of `category` with a name such as "example.com/Sales/John". A name of another form
-// is not found.
+// Finds an object of `category` by a canonical name such as "example.com/Sales/John". A name of any
+// other form is not found.
 ADObject findByCanonicalName(const std::string& name, std::string_view category, CacheOps ops);
 
-// The private group of `user`. It enters the cache that the user came from.
+// Builds the private group of `user`, and stores it in the cache if `user` came from a cache.
 ADObject makeAutoPrivateGroup(const ADObject& user);
 
 }  // namespace zorv

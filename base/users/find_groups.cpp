@@ -22,7 +22,7 @@ LogCategory logger("base.objecthelper.group");
 constexpr int32_t PRIVATE_GROUP_TYPE = static_cast<int32_t>(0x80000004);
 constexpr int PRIVATE_GROUP_TOKEN = 65535;
 
-// A private group that is in the cache is found like a real one.
+// Returns null for a private group, which the cache returns just like a real one.
 ADObject withoutPrivate(const ADObject& group) {
     return isUsable(group) && group.attributeExists(PN::ZORV_FAKEOBJECT, true) ? nullptr : group;
 }
@@ -173,7 +173,7 @@ ADObject findGroupByName(const std::string& name, PrivateGroups privateGroups, C
     const auto byUnixName = [&] { return findGroupByUnixName(name, privateGroups, ops); };
     const auto byADName = [&] { return findGroupByADName(name, ops); };
     if (!hasDirectoryForm(name)) return findEither(byUnixName, byADName, ops);
-    // Only the answer that no group has this directory name lets a Unix name stand for it.
+    // The Unix name is tried only when the directory has answered that no group has this name.
     const ADObject group = byADName();
     return isUsable(group) ? group : byUnixName();
 }

@@ -1,4 +1,4 @@
-// What the finders of users and of groups share.
+// Helpers that the user finders and the group finders share.
 #pragma once
 
 #include <functional>
@@ -11,31 +11,32 @@
 
 namespace zorv {
 
-// False for a name that no zone can give, since it would break a line of the passwd file.
+// Returns false for a name that is empty or would break a line of the passwd file.
 bool canBeUnixName(std::string_view name);
 
-// Null for a domain that isn't known.
+// Returns the binding for a domain, or null when the domain is unknown.
 BindingPtr bindingOf(std::string_view domain);
 
-// All levels of the zone hierarchy, or those at hand when `ops` keep to the cache.
+// Returns the zone hierarchy, and loads it first unless `ops` has `cacheOnly`.
 ZoneHierarchyPtr zonesToAsk(CacheOps ops);
 
-// Whether the schema of the joined zone has Unix users and groups at all.
+// Returns whether the schema of the joined zone supports Unix users and groups.
 bool zoneHasUnixObjects();
 
-// Stores and returns the negative entry that says that no object of the category has this value.
-// Returns null when `ops` forbid that, or when not all zones were asked. `domain` is the joined
-// one when empty.
+// Stores and returns a negative entry, which says that no object of `category` has this attribute
+// value. Returns null and stores nothing when `ops` forbids it or the zone hierarchy is incomplete.
+// An empty `domain` means the joined domain.
 ADObject rememberMiss(std::string_view category, std::string_view attribute, std::string_view value,
                       CacheOps ops, std::string_view domain = {});
 
-// The same for a Unix name or id. Throws while a zone that may have it is missing, unless `ops`
-// keep to the cache.
+// Like `rememberMiss`, for a Unix name or id. Unless `ops` has `cacheOnly`, it throws while a zone
+// of the hierarchy can't be read, since that zone may have the name or id.
 ADObject rememberUnixMiss(std::string_view category, std::string_view attribute,
                           std::string_view value, CacheOps ops);
 
-// What `first` finds, or else what `second` answers. When `first` can't reach the directory and
-// `ops` allow the cache, `second` may still find the object there; if not, the failure is thrown.
+// Returns the object that `first` finds, or else the result of `second`. When `first` can't reach
+// the directory and `ops` has `read`, `second` is still tried; if it finds nothing either, the
+// exception of `first` is rethrown.
 ADObject findEither(const std::function<ADObject()>& first, const std::function<ADObject()>& second,
                     CacheOps ops);
 

@@ -23,7 +23,8 @@ constexpr std::string_view INHERITABLE[] = {PN::ZORV_UNIXNAME, PN::ZORV_GID, PN:
 constexpr std::string_view OVERRIDE_MARKS[] = {PN::ZORV_UNIXNAMEOVER, PN::ZORV_MEMBERSHIPOVER,
                                                PN::ZORV_OVERRIDDENNAME, PN::ZORV_OVERRIDDENID};
 
-// What the cached copy hands on. The first list holds only while the group is unchanged.
+// The attributes that a fresh copy takes over from the cached copy. NESTED_GROUPS are taken over
+// only while the group's uSNChanged is the same.
 constexpr std::string_view NESTED_GROUPS[] = {PN::ZORV_SUBGROUPS, "_GroupUsns", "_UnixGroupUsns"};
 constexpr std::string_view DIRECTORY_MEMBERS[] = {PN::ZORV_MEMBERSDN, PN::ZORV_MEMBERSOVRD,
                                                   PN::ZORV_EXPANDEDADMEMBERS,
@@ -38,7 +39,7 @@ std::vector<std::string_view> inheritedExtendedAttrs() {
     return {names.begin(), names.end()};
 }
 
-// The highest bit of the group's type says so.
+// A security group has the highest bit of "groupType" set.
 bool isSecurityGroup(const ADObject& group) { return group.getInt(PN::AD_GROUPTYPE, 0) < 0; }
 
 bool hasMemberOverride(const ADObject& group) {

@@ -1,4 +1,4 @@
-// The rules for cached groups: how a security group becomes a Unix group, and how it is indexed.
+// The object helper for groups: it turns a security group into a Unix group, and indexes it.
 #pragma once
 
 #include <string>
@@ -13,9 +13,10 @@ class GroupObjectHelper final : public UnixObjectHelper {
 public:
     static GroupObjectHelper& instance();
 
-    // Gives a security group zone data and its NTLM name, and carries over the cached members.
+    // Adds the zone data and the NTLM name to a security group, and copies the member lists from
+    // `previous`.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
-    // Carries over the cached members.
+    // Copies the member lists from `previous`.
     void preserveLocalAttrs(const ADObject& fresh, const ADObject& previous, CacheOps ops) override;
     bool expiredMembers(const ADObject& group, CacheOps ops, MemberSide side) override;
 
@@ -23,7 +24,7 @@ public:
     void removeRequiredAttrs(const ADObject& group) override;
     bool hasRequiredAttrs(const ADObject& group) override;
 
-    // A key with a "/" is a canonical name.
+    // Also returns false for a key with a "/", which is a canonical name.
     bool isUnixName(std::string_view key) const override;
 
 private:
@@ -33,8 +34,8 @@ private:
     std::string aliasOf(const std::string& name) const override;
     std::string aliasOf(uint32_t gid) const override;
     ADObject findByADName(const std::string& name, CacheOps ops) const override;
-    // Why the members that were fetched at `acquired` must be fetched again; null when they
-    // needn't.
+    // Returns the reason why members that were fetched at `acquired` must be fetched again, or null
+    // when they are still fresh.
     const char* whyMembersExpired(const ADObject& group, time_t acquired, CacheOps ops) const;
 };
 

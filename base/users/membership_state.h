@@ -1,5 +1,5 @@
-// Whether the groups that are cached with a user may still be used, and which groups the calling
-// thread is expanding. `membership` fetches the groups.
+// Tells whether a user's cached list of groups may still be used, and which groups the calling
+// thread is expanding. The lists themselves are fetched by base/membership.
 #pragma once
 
 #include <string>
@@ -11,20 +11,20 @@
 
 namespace zorv {
 
-// Whether the user's groups are due to be fetched again; "_MembershipAcquired" tells when they
-// last were. False while the agent is disconnected, even when they never were fetched.
+// Returns whether the user's list of groups has expired, judging by "_MembershipAcquired". While
+// the agent is disconnected it returns false, even for a list that was never fetched.
 bool expiredGroup(const ADObject& user, CacheOps ops);
 
-// Whether the user has a list of groups that is complete and not expired.
+// Returns whether the user has a list of groups that is complete and has not expired.
 bool isMembershipUpdated(const ADObject& user, CacheOps ops);
 
-// To be called when "_groupSidList" was fetched: sorts the list and stamps it as fresh.
+// Sorts "_groupSidList" and records the present time as the time at which it was fetched.
 void markMembershipAcquired(const ADObject& user);
 
-// Whether the user's groups are taken from a Kerberos PAC.
+// Returns whether the groups in the PAC of a logon replace the user's list of groups.
 bool usePacForMembership(const ADObject& user);
 
-// The DNs of the groups whose members the calling thread is expanding, the outermost first.
+// Returns the DNs of the groups whose members the calling thread is expanding, outermost first.
 const std::vector<std::string>& getGroupExpansionStack();
 
 // Keeps a group on the calling thread's expansion stack until the end of the scope.

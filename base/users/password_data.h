@@ -9,19 +9,20 @@
 
 namespace zorv {
 
-// Sets "_PwSync" to the name of the attribute that holds the user's hash. `zone` may name that
-// attribute for all users; it may be null.
+// Sets "_PwSync" to the name of the attribute that holds the user's password hash. If `zone` is not
+// null and has "_ZonePwSync", that setting decides.
 void choosePasswordSync(const ADObject& user, const ADObject& zone);
 
-// Empty when the directory keeps no Unix password hash for the user.
+// Returns the user's Unix password hash, which is empty when the directory has none.
 Shredder getPasswordHash(const ADObject& user);
 
 // Writes "_userPassword" and the "_shadow..." attributes, unless the user has them already. With
 // `CacheOps::store` a user from the cache is written back.
 void buildShadowAttrs(const ADObject& user, CacheOps ops);
 
-// Removes what must not leave the agent: offline logon data always, and the Unix password hash,
-// password times and certificate mappings unless the configuration releases them.
+// Removes secrets before a user object leaves the agent. The offline logon data is always removed.
+// The Unix password hash, the password times and the certificate mappings are removed unless
+// `nss.passwd.hash`, `nss.passwd.info.hide` and `smartcard.name.mapping` allow them.
 void censorUser(const ADObject& user);
 
 }  // namespace zorv

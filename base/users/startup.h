@@ -3,8 +3,8 @@
 
 namespace zorv {
 
-// Gives the cache the helpers and attribute lists of users, computers and groups, and lets the
-// Kerberos layer find users.
+// Registers the object helpers and attribute lists of users, computers and groups, and fills the
+// slots through which the Kerberos layer finds users.
 void startUsers();
 
 }  // namespace zorv

@@ -1,4 +1,4 @@
-// For tests: users, groups and settings from a few words.
+// Test helpers that make users, groups and configurations.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ namespace zorv {
 
 using TestAttributes = std::vector<std::pair<std::string, std::string>>;
 
-// An account of corp.test in the category "Person", "Group" or "Computer".
+// Returns an account of corp.test in the category "Person", "Group" or "Computer".
 inline ADObject testAccount(const std::string& category, const std::string& name,
                             const TestAttributes& attributes = {}) {
     const ADObject object("CN=" + name + ",OU=Staff,DC=corp,DC=test");
@@ -31,14 +31,14 @@ inline ADObject testUser(const TestAttributes& attributes) {
     return testAccount("Person", "ann", attributes);
 }
 
-// The first values of these attributes with blanks between them, "-" for one without a value.
+// Returns the first value of each attribute, separated by blanks; "-" stands for a missing value.
 inline std::string valuesOf(const ADObject& object, std::initializer_list<const char*> names) {
     std::vector<std::string> values;
     for (const char* name : names) values.push_back(object.getString(name, "-"));
     return joinStrings(values, " ");
 }
 
-// Makes `text` the whole configuration.
+// Replaces the configuration file by `text` and reloads it.
 inline void configure(const std::string& text) {
     std::filesystem::create_directories("/etc/velmorix");
     writeFile("/etc/velmorix/velmorix.conf", text + "\n", 0644);

@@ -50,7 +50,8 @@ UnixObjectHelper::UnixObjectHelper(const Kind& kind, std::string_view ageSuffix)
       IDLookUp(kind.idIndex, kind.nameIndex),
       m_kind(kind) {}
 
-// The object that an index names by `key`, if it still is the answer; else what `search` finds.
+// Returns the cached object with the GUID `key` if `isAnswer` still holds for it, and otherwise the
+// result of `search`.
 ADObject UnixObjectHelper::findCachedOr(const Guid& key, CacheOps ops, const Test& isAnswer,
                                         const std::function<ADObject()>& search) {
     try {

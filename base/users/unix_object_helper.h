@@ -1,5 +1,5 @@
-// What the helpers of users and of groups have in common: two index files that lead from Unix ids
-// and from names to cached objects, and the look-up by id and by Unix name.
+// The common base of the user helper and the group helper. It keeps two index files, which map Unix
+// ids and names to cached objects, and finds objects by Unix id and Unix name.
 #pragma once
 
 #include <cstdint>
@@ -17,15 +17,15 @@ namespace zorv {
 
 class UnixObjectHelper : public ZoneDataHelper, public IDLookUp {
 public:
-    // These ask the indexes, and then the zones from the nearest to the farthest. They return the
-    // object, a negative entry that was stored for the question, or null. They throw when a zone
-    // can't be asked and the cache has no answer.
+    // Look in the index first, and then search the zones from the nearest to the farthest. The
+    // result is the object, a cached negative entry, or null. Both functions throw when a zone
+    // can't be searched and the cache has no answer.
     ADObject findByUnixID(uint32_t id, CacheOps ops);
     ADObject findByUnixName(const std::string& name, CacheOps ops);
 
-    // A walk over the cached objects, in the order of the index's keys; null at the end. `key`
-    // holds the position between the calls. No lock is held in between, so the walk may miss
-    // objects that are stored meanwhile.
+    // Iterate over the cached objects in the order of the index's keys, and return null at the end.
+    // `key` holds the position between the calls. No lock is held in between, so objects that are
+    // stored meanwhile may be missed.
     ADObject getFirstByID(std::string& key) const;
     ADObject getNextByID(std::string& key) const;
     ADObject getFirstByName(std::string& key) const;
@@ -34,7 +34,7 @@ public:
     bool isUnixName(std::string_view key) const override;
     using IDLookUp::indexOf;
     Guid indexOf(std::string_view name) const override;
-    // The GUID of the cached object with this account name in this domain, both in any case.
+    // Returns the GUID that is indexed for this account name and domain, ignoring case.
     Guid indexOfAccount(std::string_view account, std::string_view domain) const;
 
     bool hasZoneProfile() const override { return true; }
@@ -46,44 +46,46 @@ public:
     void clearAllIndexes() override;
     void printIndexStats() override;
     IDLookUp* getIDLookUp() override { return this; }
-    // Whether two copies of an object have different index keys.
+    // Returns whether two copies of an object have different index keys.
     bool indexChanged(const ADObject& previous, const ADObject& fresh) const;
 
 protected:
-    // What tells users from groups.
+    // The values in which the user helper and the group helper differ.
     struct Kind {
         const char* category;
         const char* className;
         const char* idAttribute;
-        // What an object needs to be a Unix user or group.
+        // The attributes without which an object is no Unix user or group.
         std::span<const std::string_view> requiredAttributes;
         GuidIndex& idIndex;
         GuidIndex& nameIndex;
     };
     UnixObjectHelper(const Kind& kind, std::string_view ageSuffix);
 
-    // The keys of the name index that are directory names. `withUpn` includes the UPN key.
+    // Returns the object's name-index keys other than its Unix name, with the UPN key if `withUpn`.
     virtual std::vector<std::string> directoryKeys(const ADObject& object, bool withUpn) const = 0;
-    // The key of the override that gives an object this name or id, as `OverrideAlias` tells it.
+    // Return what `OverrideAlias` returns for this helper's override list.
     virtual std::string aliasOf(const std::string& name) const = 0;
     virtual std::string aliasOf(uint32_t id) const = 0;
     virtual ADObject findByADName(const std::string& name, CacheOps ops) const = 0;
 
     static std::string samKey(std::string_view qualifiedName);
     static std::string upnKey(std::string_view principalName);
-    // "account@DOMAIN"; empty when the object has no account name.
+    // Returns "account@DOMAIN", or an empty string when the object has no account name.
     static std::string qualifiedAccountName(const ADObject& object);
     static bool indexesUpns();
-    // The first hit of `makeKey("name@domain")` over `quorad.preferred.login.domains`; nothing when
-    // there are no such domains or the name has a domain of its own.
+    // Looks up `makeKey("name@domain")` for each of `quorad.preferred.login.domains`, and returns
+    // the first hit or else the null GUID. Returns nothing when no such domains are configured or
+    // `name` already has a domain.
     std::optional<Guid> indexInPreferredDomains(std::string_view name,
                                                 std::string (*makeKey)(std::string_view)) const;
 
-    // Lets the handle refer to the object with its zone data of that type.
+    // Adds the zone data of `type`. The handle `object` may refer to another copy afterwards.
     static void extendAs(ExtType type, ADObject& object, CacheOps ops);
-    // An id that is malformed counts as missing.
+    // Returns whether the attribute has a value. A malformed uid or gid counts as missing.
     static bool hasProfileValue(const ADObject& object, std::string_view attribute);
-    // Copies the values that `target` lacks, and returns whether it has all of them afterwards.
+    // Copies the attributes that `target` lacks from `source`. Returns whether `target` then has
+    // all of `names`.
     static bool inherit(const ADObject& target, const ADObject& source,
                         std::span<const std::string_view> names);
 

@@ -96,7 +96,8 @@ std::vector<std::string> UserObjectHelper::directoryKeys(const ADObject& user, b
     if (user.attributeExists(PN::ZORV_ALTKEY, true)) return keys;
     if (user.isNegative() && user.attributeExists(PN::AD_CANONICALNAME, true))
         keys.push_back(user.getString(PN::AD_CANONICALNAME));
-    // That there is no computer "ann" says nothing about the user "ann", who would have its key.
+    // A negative entry for the computer "ann" would have the key of the user "ann" and hide that
+    // user.
     if (user.isNegative() && user.category() == AD_COMPUTER_CATEGORY &&
         !user.getString(PN::AD_SAMACCOUNTNAME).ends_with('$'))
         return keys;

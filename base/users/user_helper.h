@@ -1,4 +1,4 @@
-// The rules for cached users: how a directory user becomes a Unix user, and how it is indexed.
+// The object helper for users: it turns a directory user into a Unix user, and indexes it.
 #pragma once
 
 #include <string>
@@ -9,24 +9,24 @@
 
 namespace zorv {
 
-// The setting `nss.shell.nologin`: the shell of a user who may not log in.
+// Returns the setting `nss.shell.nologin`: the shell of a user who may not log in.
 std::string noLoginShell();
 
 class UserObjectHelper : public UnixObjectHelper {
 public:
     static UserObjectHelper& instance();
 
-    // Gives the user zone data, Kerberos and NTLM names, password times and a shell, and carries
-    // over what only the cached copy knows.
+    // Adds the zone data, the Kerberos and NTLM names, the password times and the shell, and copies
+    // the attributes that exist only in the cache from `previous`.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
-    // Carries over the offline logon data and the groups.
+    // Copies the offline logon data and the list of groups from `previous`.
     void preserveLocalAttrs(const ADObject& fresh, const ADObject& previous, CacheOps ops) override;
     // See `censorUser`.
     void censor(const ADObject& user) override;
 
     bool mergeInheritableAttrs(const ADObject& target, const ADObject& source) override;
     void removeRequiredAttrs(const ADObject& user) override;
-    // A computer needs none.
+    // Returns whether the user has a complete Unix profile. Always true for a computer.
     bool hasRequiredAttrs(const ADObject& user) override;
 
     Guid indexOf(std::string_view name) const override;

@@ -31,7 +31,7 @@ constexpr std::string_view DERIVED[] = {
     PN::ZORV_SHADOWLASTCHANGE, PN::ZORV_USERPASSWORD,     PN::ZORV_PWAGEMAX,
     PN::ZORV_PWAGEMIN,         PN::ZORV_LOCKOUTCOUNT,     PN::ZORV_LOCKOUTDURATION};
 
-// What the cached copy hands on.
+// The following lists name the attributes that a fresh copy takes over from the cached copy.
 constexpr std::string_view LAST_DECISION[] = {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,
                                               PN::ZORV_ZONEVISIBLE, PN::ZORV_USERREALSHELL,
                                               SANDBOXED_ATTRIBUTE};
@@ -40,7 +40,7 @@ constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP,     PN::AD_PW
                                            PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
                                            PN::ZORV_TICKETUSN,         PN::ZORV_USERSALT};
 constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLOGIN};
-// No directory tells these of a placeholder.
+// A placeholder user has no directory object from which these could be read again.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
                                                PN::ZORV_MINPWDAGE};
 constexpr std::string_view GROUPS[] = {
@@ -105,7 +105,8 @@ void fillPasswordSync(const ADObject& user) {
                      : ADObject(nullptr));
 }
 
-// Where the shell can't be decided now, the cache has that done before it serves the user.
+// When the shell can't be decided now, the user is marked as partial, and the cache has the shell
+// decided before it serves the user.
 void decideShell(const ADObject& user, CacheOps ops) {
     const NetThreadContext& thread = getCacheAccess();
     if (thread.bulkFillInProgress || thread.setShellInProgress)
