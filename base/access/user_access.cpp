@@ -167,15 +167,15 @@ private:
             user.dn().c_str());
         const auto before = std::pair(rightsOf(user), wasDecidedVisible(user));
         getUserAccess(user, defaultOps | CacheOps::forced);
+        std::vector<std::string> changed{PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,
+                                         PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_ZONEVISIBLE};
         // The Unix identity and the shell follow from the decision, and only a new preparation of
         // the user brings back what the former decision took away.
-        if (before != std::pair(rightsOf(user), wasDecidedVisible(user)))
+        if (before != std::pair(rightsOf(user), wasDecidedVisible(user))) {
             expireNoLaterThan(user, wallSeconds());
-        dcCache().storeUpdateAttrs(
-            user,
-            {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,
-             PN::ZORV_ZONEVISIBLE, PN::ZORV_OBJECTEXPIRETIME},
-            ZorvCache::Indexes::keep);
+            changed.push_back(PN::ZORV_OBJECTEXPIRETIME);
+        }
+        dcCache().storeUpdateAttrs(user, changed, ZorvCache::Indexes::keep);
     }
 
     const Guid m_guid;

@@ -73,8 +73,9 @@ public:
             m_request.base.c_str(), m_request.filter.c_str(), m_wanted.listId(), bitsOf(m_ops),
             m_binding.getFlags());
         if (has(m_ops, CacheOps::read) && !m_key.empty()) readMarker();
-        if (isCacheOnly(m_ops) || (isRemembered(&WantedAttributes::areIn) &&
-                                   !m_binding.m_helper.expired(m_marker, m_ops)))
+        if (isCacheOnly(m_ops) ||
+            (isRemembered(&WantedAttributes::areIn) &&
+             !m_binding.m_helper.expired(m_marker, m_ops) && !hasMemberPastItsTime()))
             return cachedAnswer();
         try {
             return ask();
@@ -108,6 +109,15 @@ private:
         return m_isComplete && std::ranges::all_of(m_members, [&](const ADObject& member) {
                    return (m_wanted.*test)(member);
                });
+    }
+
+    // A member with an expiry time of its own, such as a user whose role ends, can expire before
+    // the marker does.
+    bool hasMemberPastItsTime() const {
+        return std::ranges::any_of(m_members, [&](const ADObject& member) {
+            return member.attributeExists(PN::ZORV_OBJECTEXPIRETIME, true) &&
+                   m_binding.m_helper.expired(member, m_ops);
+        });
     }
 
     ADObjectList cachedAnswer() {

@@ -209,6 +209,7 @@ add("CN=eve,CN=Users," + zone_dn("web"), "serviceConnectionPoint", displayName="
                               "'ptype=u|start=" +
                               std::to_string(start) + "')"),
               "/bin/false");
+    awaitBackgroundWork();
     m_clock.advance(std::chrono::seconds(600));
     EXPECT_EQ(findUserByADName("eve").getString("_LoginShell"), "/bin/sh");
     EXPECT_EQ(shellOfEveAfter("remove(defined('eve login'))"), "invisible");
