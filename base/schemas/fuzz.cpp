@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <mutex>
 #include <string_view>
 
 #include "base/foundation/exception.h"
@@ -52,16 +53,16 @@ void readTriple(std::string_view text) {
     if (triple && parseTriple(makeTriple(*triple)) != triple) abort();
 }
 
-// The first line is the key, the rest the text. Every map's parser reads them, and none throws.
+// The first byte chooses the map ('a' is the first one), the rest of the first line is the key, and
+// the remainder is the entry's text. No parser may throw.
 void readNisEntry(const std::string& input) noexcept {
-    createADNetgroupsSlot().fill([](const ADObject&, CacheOps) {});
-    const std::string key = substringBefore(input, "\n");
-    const std::string text = input.substr(std::min(key.size() + 1, input.size()));
-    for (const NisMap& map : allNisMaps()) {
-        const ADObject entry = parsedNisEntry(map.category, key, text);
-        for (const std::string& triple : entry["_ngrTriples"])
-            if (makeTriple(parseTriple(triple).value()) != triple) abort();
-    }
+    if (input.empty()) return;
+    const NisMap& map = allNisMaps()[static_cast<uint8_t>(input[0] - 'a') % allNisMaps().size()];
+    const std::string key = substringBefore(input.substr(1), "\n");
+    const std::string text = input.substr(std::min(key.size() + 2, input.size()));
+    const ADObject entry = parsedNisEntry(map.category, key, text);
+    for (const std::string& triple : entry["_ngrTriples"])
+        if (makeTriple(parseTriple(triple).value()) != triple) abort();
 }
 
 // Whatever is sought, the filter has the parentheses of its three tests and no others.
@@ -77,7 +78,11 @@ void seekNisValue(const std::string& value) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    shutdownLogging();
+    static std::once_flag started;
+    std::call_once(started, [] {
+        shutdownLogging();
+        createADNetgroupsSlot().fill([](const ADObject&, CacheOps) {});
+    });
     if (size == 0) return 0;
     const std::string input(reinterpret_cast<const char*>(data) + 1, size - 1);
     const auto items = splitChar(input, '\n');

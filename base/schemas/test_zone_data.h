@@ -36,7 +36,9 @@ inline ADObject parsedNisEntry(std::string_view category, std::string_view key,
     entry["description"] = key;
     entry["adminDescription"] = text;
     const ScopedExtensionsFilter filter(entry, findNisMap(category)->type);
-    standardSchema(6).loadAttributes(entry, entry);
+    // A schema fills several hundred map rows when it is made, which takes longer than parsing.
+    static auto& schema = *new VXQSchema(standardSchema(6));
+    schema.loadAttributes(entry, entry);
     return entry;
 }
 
