@@ -7,6 +7,7 @@
 #include "base/rights/load.h"
 #include "base/rights/reader_pool.h"
 #include "base/rights/slots.h"
+#include "base/zones/walk_failures.h"
 
 namespace zorv::sam {
 namespace {
@@ -26,6 +27,17 @@ void tellOfNewCache() {
     }
 }
 
+// A question is often asked while a user is being fetched. An error such as "no such object" for a
+// part of the store must not reach that caller, which would conclude that the user does not exist.
+void buildCache(const BuildLock& lock, ZoneStyle style) {
+    try {
+        loadSam(lock, style, {.force = true});
+    } catch (const ZORVException& error) {
+        if (couldNotAsk(error)) throw;
+        throw TryAgainException(std::string("The roles cannot be loaded: ") + error.what());
+    }
+}
+
 ReaderPtr readerOfNewCache(ZoneStyle style) {
     ReaderPtr reader;
     {
@@ -34,7 +46,7 @@ ReaderPtr readerOfNewCache(ZoneStyle style) {
         if (ConvertXRCache(XR_CACHE_PATH) && (reader = GetReader())) return reader;
 
         LOG(logger, INFO, "Could not open database %s. Will make new one \n", XR_CACHE_PATH);
-        loadSam(lock, style, {.force = true});
+        buildCache(lock, style);
         reader = GetReader();
     }
     // Only when somebody has deleted it at once.
