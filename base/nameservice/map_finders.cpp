@@ -33,17 +33,18 @@ std::string canonicalIPv6(const std::string& text) {
     return inet_ntop(AF_INET6, &address, canonical, sizeof canonical);
 }
 
-// The address with a wildcard wherever an entry may have leading zeros: before each part that has
-// fewer than `digits`.
-std::string withAnyZeros(const std::string& address, size_t digits) {
-    std::vector<std::string> parts = splitChar(address, ':');
-    for (std::string& part : parts)
-        if (part.size() < digits) part = "*" + part;
-    return joinStrings(parts, ":");
+// Puts a wildcard before each part of the address, since an entry may have zeros there.
+std::string withAnyZeros(const std::string& address) {
+    return "*" + joinStrings(splitChar(address, ':'), ":*");
 }
 
 ADObject findIPv6Host(const std::string& canonical, CacheOps ops) {
-    const std::string pattern = withAnyZeros(canonical, 4);
+    // An entry may leave out another run of zero groups than the canonical form does.
+    std::vector<std::string> groups = tokenize(canonical, ":");
+    std::erase(groups, "0");
+    // A pattern without a colon would also match the IPv4 hosts.
+    const std::string pattern =
+        withAnyZeros(groups.size() > 1 ? joinStrings(groups, ":") : canonical);
     LOG(hostLogger, DEBUG, "Using key with wildcard (%s) to search for ipv6 hosts entry",
         pattern.c_str());
     const ADObjectList found =
@@ -147,7 +148,7 @@ ADObject findEtherByAddr(const std::string& address, CacheOps ops) {
     const std::string canonical = canonicalEther(address);
     if (canonical.empty()) return nullptr;
 
-    const std::string pattern = withAnyZeros(canonical, 2);
+    const std::string pattern = withAnyZeros(canonical);
     LOG(etherLogger, DEBUG, "Using key with wildcard (%s) to search for ether entry",
         pattern.c_str());
     const ADObjectList found =

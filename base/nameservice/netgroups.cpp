@@ -80,11 +80,21 @@ ADObject netgroupOfGroup(const std::string& groupName, CacheOps ops) {
     return isFresh(cached, ops) ? cached : remakeNetgroup(groupName, cached, ops);
 }
 
-// An expired netgroup as it is now; no object when it is gone or has another name.
+// A netgroup may have been moved to another zone, or a nearer zone may have got a map of its own.
+bool isInThisHostsMap(const ADObject& netgroup) {
+    return equalNoCase(DN::parent(netgroup.dn()),
+                       nisMapSchema()->containerName(AD_NETGROUP_CATEGORY));
+}
+
+// Reads an expired netgroup again. Returns no object when it has been deleted or renamed, or is no
+// longer in this host's netgroup map.
 ADObject renew(const ADObject& cached, CacheOps ops) {
     if (!isMadeUp(cached)) {
         const ADObject current = find(cached.guid(), *helper().getAttrs(), ops);
-        return isUsable(current) && nameOf(current) == nameOf(cached) ? current : nullptr;
+        if (!isUsable(current) || nameOf(current) != nameOf(cached)) return nullptr;
+        if (isInThisHostsMap(current)) return current;
+        dcCache().flush(current);
+        return nullptr;
     }
     const std::string groupName = cached.getString(PN::AD_SAMACCOUNTNAME);
     if (isUsable(helper().findNSSObjectByValue(PN::ZORV_NGRADGROUPS, groupName, ops)))

@@ -15,6 +15,12 @@ static LogCategory logger("base.schema.vxq");
 
 namespace {
 
+// Lowers the text when case is ignored. Filters that differ only in case then share one answer in
+// the cache.
+std::string inCase(Case match, std::string text) {
+    return match == Case::exact ? text : lower(text);
+}
+
 bool hasValue(const ADObject& entry, std::string_view attribute, std::string_view value,
               Case match) {
     if (!entry.attributeExists(attribute, true)) return value.empty();
@@ -44,6 +50,36 @@ std::string normalized(const std::string& attribute, const std::string& value) {
     if (attribute != PN::ZORV_NGRTRIPLES) return value;
     const auto triple = parseTriple(value + ")");
     return triple ? makeTriple(*triple) : value;
+}
+
+// Whether one of the netgroup's triples has the `pieces` in this order.
+bool hasTripleWith(const ADObject& netgroup, const std::vector<std::string>& pieces, Case match) {
+    return std::ranges::any_of(netgroup[PN::ZORV_NGRTRIPLES], [&](const std::string& triple) {
+        const std::string text = inCase(match, triple);
+        size_t position = 0;
+        for (const std::string& piece : pieces) {
+            position = text.find(inCase(match, piece), position);
+            if (position == text.npos) return false;
+            position += piece.size();
+        }
+        return true;
+    });
+}
+
+// An entry's text may have blanks around the fields of a triple, so each field and each separator
+// is a piece of its own.
+std::vector<std::string> splitAtTripleFields(const std::vector<std::string>& pieces) {
+    std::vector<std::string> split;
+    for (const std::string& piece : pieces) {
+        split.emplace_back();
+        for (const char c : piece) {
+            if (c == '(' || c == ',' || c == ')')
+                split.insert(split.end(), {std::string(1, c), std::string()});
+            else
+                split.back() += c;
+        }
+    }
+    return split;
 }
 
 // Tests that an entry's text holds these pieces in this order.
@@ -80,8 +116,9 @@ std::vector<std::string> textPieces(const NssAttributes& attributes, std::string
                     valueOf(attributes, PN::ZORV_SERVICEPROTO),
                 valueOf(attributes, PN::ZORV_SERVICEALIASES)};
     const auto& [attribute, value] = *attributes.begin();
-    if (allowsWildcards(category)) return betweenWildcards(normalized(attribute, value));
-    return {value};
+    if (!allowsWildcards(category)) return {value};
+    const std::vector<std::string> pieces = betweenWildcards(normalized(attribute, value));
+    return attribute == PN::ZORV_NGRTRIPLES ? splitAtTripleFields(pieces) : pieces;
 }
 
 bool meetsCondition(const ADObject& entry, const std::string& attribute, std::string value,
@@ -94,8 +131,9 @@ bool meetsCondition(const ADObject& entry, const std::string& attribute, std::st
             LOG(logger, DEBUG, "Single value nis item %s found by a wildcard search filter %s? %s",
                 entry.dn().c_str(), entry.getString(attribute).c_str(),
                 pieces.size() > 1 ? "Yes" : "No");
-        // The directory has applied the wildcards.
-        if (pieces.size() > 1) return true;
+        // The directory has applied the wildcards, but to the whole text, across its triples.
+        if (pieces.size() > 1)
+            return attribute != PN::ZORV_NGRTRIPLES || hasTripleWith(entry, pieces, match);
         value = pieces.front();
     }
     if (hasValue(entry, attribute, value, match)) return true;
@@ -121,11 +159,6 @@ bool answers(const ADObject& entry, std::string_view key, const NssAttributes& a
         if (!meetsCondition(entry, attribute, value, category, match)) return false;
     LOG(logger, DEBUG, "Returned nis item %s", entry.dn().c_str());
     return true;
-}
-
-// Searches that differ only in case then share one answer in the cache.
-std::string inCase(Case match, std::string filter) {
-    return match == Case::exact ? filter : lower(filter);
 }
 
 }  // namespace

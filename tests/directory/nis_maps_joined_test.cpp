@@ -182,6 +182,9 @@ TEST_F(NisMaps, AnswerTheFiltersOfClients) {
         {DSObjectType_Netgroup, "(_ngrTriples=(ALPHA,,))", {"servers"}},
         {DSObjectType_Netgroup, "(&(_ngrName=people)(_ngrTriples=\\28*,guest,*\\29))", {"people"}},
         {DSObjectType_Netgroup, "(_ngrTriples=(\\2a,,))", {}},
+        {DSObjectType_Netgroup, "(_ngrTriples=(beta,-,lab))", {"servers"}},
+        {DSObjectType_Netgroup, "(_ngrTriples=(beta,*,lab))", {"servers"}},
+        {DSObjectType_Netgroup, "(_ngrTriples=(alpha,*,lab))", {}},
     };
     startAgent();
     for (const auto& [type, filter, keys] : cases) {
@@ -243,9 +246,35 @@ TEST_F(NisMaps, TellWhatIsNotThereFromWhatCannotBeAsked) {
     EXPECT_THROW(listMap("rpc"), ZORVException);
 }
 
+TEST_F(NisMaps, FollowEntriesThatAreCorrectedOrMovedAway) {
+    const std::string entry = "dn: CN=changing,CN=rpc," + MAPS;
+    const std::string netgroup = "dn: CN=leaving,CN=netgroup," + MAPS;
+    const std::string otherMaps = "CN=NisMaps," + sampleZoneDN("rfc2307");
+    applyLdif(entry + "\nobjectClass: classStore\ndescription: ypx\nadminDescription: ypx x\n\n" +
+              netgroup + "\nobjectClass: classStore\ndescription: leaving\n" +
+              "adminDescription: (l,,)\n\ndn: " + otherMaps + "\nobjectClass: container\n\n" +
+              "dn: CN=netgroup," + otherMaps + "\nobjectClass: container");
+    startAgent();
+    EXPECT_THAT(lookUpInMap("rpc", "ypx"), IsEmpty());
+    EXPECT_THAT(triplesOf("leaving"), ElementsAre("(l,,)"));
+
+    applyLdif(entry + "\nchangetype: modify\nreplace: adminDescription\nadminDescription: ypx 7");
+    applyLdif(netgroup + "\nchangetype: modrdn\nnewrdn: CN=leaving\ndeleteoldrdn: 1\n" +
+              "newsuperior: CN=netgroup," + otherMaps);
+    m_clock.advance(2h);
+    EXPECT_THAT(sortedWords(lookUpInMap("rpc", "ypx")), ElementsAre("7", "ypx"));
+    EXPECT_THAT(triplesOf("leaving"), ElementsAre("none"));
+}
+
+TEST_F(NisMaps, FindAnIPv6HostWhicheverZerosItLeavesOut) {
+    addEntry("hosts", "fd00:0:0:5::6:0", "fd00:0:0:5::6:0 zeros");
+    startAgent();
+    EXPECT_THAT(lookUpInMap("hosts", "fd00::5:0:0:6:0"), ElementsAre(testing::EndsWith(" zeros")));
+}
+
 TEST_F(NisMaps, MakeNetgroupsOfDirectoryGroups) {
     withAccounts("group('web hosts', GLOBAL, 'host1'); group('web_hosts', GLOBAL, 'dee')");
-    addEntry("netgroup", "web", "web\\20hosts@corp.test nobody@corp.test");
+    addEntry("netgroup", "web", "web\\20hosts@corp.test nobody@corp.test a@nowhere.test");
     addEntry("netgroup", "clash", "web_hosts@corp.test");
     configure("quorad.cache.expires: 60\n");
     startAgent();
