@@ -63,20 +63,24 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
     return accounts;
 }
 
-// Nothing when the marker is incomplete, or one of its groups is gone and another may have its
-// name.
+// Returns the groups of the marker. Returns nothing when the marker is incomplete, or when one of
+// its groups has been deleted or renamed, since another group may have the name by now.
 std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
     const ScopeMarker marker = getScopeMarker(ScopeKind::groupsOfUsers, names);
     if (!marker.populated) return std::nullopt;
     ADObjectList groups;
     for (const std::string& sid : marker.sids) {
-        groups.push_back(find(SID(sid), *getGroupAttributes(), defaultOps));
-        if (isUsable(groups.back()) && groups.back().category() == AD_GROUP_CATEGORY) continue;
-        LOG(logger, INFO,
-            "Unable to find group with sid '%s' in AD. All users in this group are not included in "
-            "the AutoZone.",
-            sid.c_str());
-        return std::nullopt;
+        const ADObject group = find(SID(sid), *getGroupAttributes(), defaultOps);
+        if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) {
+            LOG(logger, INFO,
+                "Unable to find group with sid '%s' in AD. All users in this group are not "
+                "included "
+                "in the AutoZone.",
+                sid.c_str());
+            return std::nullopt;
+        }
+        if (!isObjectInList(group, names)) return std::nullopt;
+        groups.push_back(group);
     }
     return groups;
 }

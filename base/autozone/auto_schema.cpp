@@ -19,7 +19,7 @@ static bool isAccountCategory(std::string_view category) {
            category == AD_COMPUTER_CATEGORY;
 }
 
-AutoSchema::AutoSchema() : VXQSchema(0, AUTO_SCHEMA, {}, 0) { m_zoneMarkers = {AUTO_SCHEMA}; }
+AutoSchema::AutoSchema() : ZonelessSchema(AUTO_SCHEMA) { m_zoneMarkers = {AUTO_SCHEMA}; }
 
 AllowLists AutoSchema::allowLists() {
     const AllowLists lists;

@@ -6,45 +6,23 @@
 #include "base/autozone/allow_lists.h"
 #include "base/autozone/identities.h"
 #include "base/foundation/snapshot.h"
-#include "base/schemas/vxq_schema.h"
+#include "base/schemas/zoneless_schema.h"
 
 namespace zorv {
 
-class AutoSchema final : public VXQSchema {
+class AutoSchema final : public ZonelessSchema {
 public:
     AutoSchema();
 
     // What this zone does not have.
 
-    bool usesExtensionObjects() const override { return false; }
-    bool supportsLocalAccounts() const override { return false; }
     bool hasSchemaFlag(DSObjectType) const override { return false; }
-    ADBindPtr getExtensionBinding(const ADBindPtr& = {}) override { return nullptr; }
-    ADObject getZoneObject(const ADBindPtr&, CacheOps) override { return nullptr; }
-    ADObject fetchOwnZoneObject() override { return nullptr; }
     std::string getTargetDN(const ADObject& extension) override { return extension.dn(); }
-    void getDomainsOfForeignUsers(std::set<std::string>&) override {}
     ADObject addExtendedObject(const ADObject&, const ADBindPtr&, IfExists) override {
         return nullptr;
     }
     void removeExtendedObject(const ADObject&, const ADBindPtr&) override {}
     ADObject findByUPN(std::string_view, std::string_view, CacheOps) override { return nullptr; }
-    ADObject findExtByFilter(const std::string&, std::string_view, CacheOps,
-                             const GuidList&) override {
-        return nullptr;
-    }
-    ADObject findByNssKey(std::string_view, std::string_view, std::string_view, CacheOps,
-                          Case) override {
-        return nullptr;
-    }
-    ADObject findByNssValueWithFilter(std::string_view, std::string_view, const std::string&,
-                                      std::string_view, CacheOps, Case) override {
-        return nullptr;
-    }
-    ADObjectList findByNssKeyValue(std::string_view, const NssAttributes&, std::string_view,
-                                   CacheOps, Case) override {
-        return {};
-    }
 
     // auto_schema.cpp: who gets which identity.
 

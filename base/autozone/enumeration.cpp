@@ -31,10 +31,7 @@ LogCategory logger(AUTO_ZONE_LOG);
 
 constexpr int DEFAULT_RETURN_MAX = 1000;
 
-bool isUserType(DSObjectType type) {
-    return type == DSObjectType_User || type == DSObjectType_Shadow ||
-           type == DSObjectType_AliasUser;
-}
+bool isUserType(DSObjectType type) { return getCategoryForType(type) == AD_USER_CATEGORY; }
 
 // Logs when it is one.
 bool skipsNisMap(const std::string& category) {
@@ -123,9 +120,9 @@ ADObject AutoSchema::getEnumerationObject(const ADObject& entry, std::string_vie
 
 ADObject AutoSchema::nextItem(SessionLevel& level, DSObjectType type) {
     if (type == DSObjectType_Group && level.unfinishedGroup != 0) return currentItem(level, type);
-    if (iteratesCache()) return nextCachedItem(level, type);
     const int limit = getSearchReturnMax(0);
     if (!skipsNisMap(getCategoryForType(type))) {
+        if (iteratesCache()) return nextCachedItem(level, type);
         if (limit < 1 || level.itemsHandedOut < limit) return VXQSchema::nextItem(level, type);
         warnOfLimit(type, limit);
     }

@@ -168,8 +168,16 @@ SchemaSearch AutoSchema::transformSchemaSearchFilter(std::string_view attribute,
         search.objectType = getSearchFilterCategory(search.filter);
         return search;
     }
-    if (!type || Props().getBool(PN::AUTO_SCHEMA_SEARCH_MAP_UNIXNAME_TO_CN, true))
-        return VXQSchema::transformSchemaSearchFilter(attribute, filter, requested);
+    if (!type || Props().getBool(PN::AUTO_SCHEMA_SEARCH_MAP_UNIXNAME_TO_CN, true)) {
+        SchemaSearch rewritten =
+            VXQSchema::transformSchemaSearchFilter(attribute, filter, requested);
+        // This zone has no container in which a NIS map could be searched.
+        if (rewritten.isNisMap) {
+            rewritten.filter = filter;
+            rewritten.transformed = false;
+        }
+        return rewritten;
+    }
 
     LOG(logger, DEBUG, "Transforming zoneSearch filter %s", search.filter.c_str());
     search.objectType = *type;

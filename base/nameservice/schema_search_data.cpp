@@ -43,13 +43,18 @@ SchemaLdapPagedSearchData::SchemaLdapPagedSearchData(ExtSchemaPtr schema, DSObje
       m_query{.maxObjects = maxObjects},
       m_hasMoreSearches(false) {}
 
+std::string SchemaLdapPagedSearchData::searchBase() const {
+    const DSObjectType type = m_search.objectType;
+    const std::string map =
+        type == DSObjectType_Automount ? automountMapOfBase(m_query.mapName) : "";
+    return map.empty() ? m_schema->getEnumerationBase(type, m_nextIndex)
+                       : m_schema->containerName(AD_AUTOMOUNT_CATEGORY, {}, map);
+}
+
 void SchemaLdapPagedSearchData::startSearch() {
     const DSObjectType type = m_search.objectType;
     const BindingPtr binding = m_schema->getEnumerationBind(m_nextIndex, type);
-    const std::string map =
-        type == DSObjectType_Automount ? automountMapOfBase(m_query.mapName) : "";
-    const std::string base = map.empty() ? m_schema->getEnumerationBase(type, m_nextIndex)
-                                         : m_schema->containerName(AD_AUTOMOUNT_CATEGORY, {}, map);
+    const std::string base = searchBase();
     try {
         restartSearch(m_pageSize, binding,
                       {.filter = m_search.filter,
@@ -57,7 +62,9 @@ void SchemaLdapPagedSearchData::startSearch() {
                        .attributes = m_schema->getTypeAttributes(type)},
                       defaultOps);
     } catch (const LDAPNoSuchObjectException&) {
-        // A zone without the container has no such objects.
+        // A zone without the container has no such objects, unless the zone has a new DN.
+        m_schema->refreshZoneDN(m_schema->getExtensionBinding());
+        if (searchBase() != base) return startSearch();
     }
     ++m_nextIndex;
 }
@@ -66,7 +73,10 @@ bool SchemaLdapPagedSearchData::moveToNextZone() {
     if (!m_query.walkDepths) return false;
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
     const int depth = m_schema->getZoneLevel() + 1;
-    if (depth > zones->getSchemaDepth()) return false;
+    if (depth > zones->getSchemaDepth()) {
+        zones->requireAllZones(m_query.zoneFilter);
+        return false;
+    }
     const ExtSchemaPtr& schema = zones->getSchema(depth);
     m_search = schema->transformSchemaSearchFilter(m_query.keyAttribute, m_query.zoneFilter);
     m_schema = schema;

@@ -36,6 +36,7 @@ public:
     ADObject nextObject() override;
 
 private:
+    std::string searchBase() const;
     void startSearch();
     // These two return false when there is no further one.
     bool startNextSearch();

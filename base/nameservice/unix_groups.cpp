@@ -1,10 +1,12 @@
 #include "base/nameservice/unix_groups.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/access/overrides.h"
 #include "base/cache/cached_object_helper.h"
 #include "base/directory/caches.h"
+#include "base/domains/domain_list.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/ldap/errors.h"
@@ -49,13 +51,44 @@ ADObject groupOf(ExtSchema& schema, const ADObject& extension) {
     return target.empty() ? nullptr : find(target, *getGroupAttributes(), defaultOps);
 }
 
+// The SIDs that belong to a known domain other than the joined one, by the domain's name.
+std::map<std::string, Texts> sidsOfOtherDomains(const Texts& sids) {
+    const DomainListPtr domains = getDomainList();
+    std::map<std::string, Texts> byDomain;
+    for (const std::string& sid : sids)
+        if (const DomainInfo* domain = domains->find(SID(sid).domainSID()))
+            byDomain[upper(domain->name)].push_back(sid);
+    byDomain.erase(joinedDomainName());
+    return byDomain;
+}
+
+// A group that is its own extension object is found only in its own domain, so each domain of the
+// zone is searched for the groups that it has.
+ADObjectList extensionsOf(ExtSchema& schema, const Texts& sids) {
+    ADObjectList found = schema.getExtensionObjects(sids, dcBinding(), defaultOps, ExtType::group);
+    if (schema.usesExtensionObjects()) return found;
+    auto elsewhere = sidsOfOtherDomains(sids);
+    try {
+        for (int index = 1; !elsewhere.empty(); ++index) {
+            const BindingPtr binding = schema.getEnumerationBind(index);
+            const auto own = elsewhere.extract(binding->getDomain());
+            if (own.empty()) continue;
+            const ADObjectList more =
+                schema.getExtensionObjects(own.mapped(), binding, defaultOps, ExtType::group);
+            found.insert(found.end(), more.begin(), more.end());
+        }
+    } catch (const DomainNotFoundException&) {
+        // The other domains are not part of the zone.
+    }
+    return found;
+}
+
 // Appends the Unix groups with these SIDs. One that a zone knows is not sought in those beyond it.
 void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups) {
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
     for (const ExtSchemaPtr& schema : zones->schemas()) {
         LOG(logger, TRACE, "user %s getlist: %s", nameOf(user).c_str(), joinComma(sids).c_str());
-        for (const ADObject& extension :
-             schema->getExtensionObjects(sids, dcBinding(), defaultOps, ExtType::group)) {
+        for (const ADObject& extension : extensionsOf(*schema, sids)) {
             const ADObject group = groupOf(*schema, extension);
             if (!isUnixGroup(group)) continue;
             std::erase_if(sids, [&](const std::string& sid) {

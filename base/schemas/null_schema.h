@@ -4,22 +4,17 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/result_codes.h"
-#include "base/schemas/vxq_schema.h"
+#include "base/schemas/zoneless_schema.h"
 #include "base/zones/schema_registry.h"
 
 namespace zorv {
 
-class NullSchema final : public VXQSchema {
+class NullSchema final : public ZonelessSchema {
 public:
-    NullSchema() : VXQSchema(0, NULL_SCHEMA, {}, 0) { m_zoneMarkers.push_back(NULL_SCHEMA); }
+    NullSchema() : ZonelessSchema(NULL_SCHEMA) { m_zoneMarkers.push_back(NULL_SCHEMA); }
 
-    bool usesExtensionObjects() const override { return false; }
     bool supportsUnixObjects() const override { return false; }
-    bool supportsLocalAccounts() const override { return false; }
 
-    ADBindPtr getExtensionBinding(const ADBindPtr&) override { return nullptr; }
-    ADObject getZoneObject(const ADBindPtr&, CacheOps) override { return nullptr; }
-    ADObject fetchOwnZoneObject() override { return nullptr; }
     ADObjectList getZoneList(const ADBindPtr&, std::string_view) override { return {}; }
 
     ADObject fetchExtension(const ADObject&, const ADBindPtr&, CacheOps) override {
@@ -30,21 +25,6 @@ public:
         return {};
     }
     ADObject makeExtendedObject(const ADObject&, const ADBindPtr&) override { return nullptr; }
-    void getDomainsOfForeignUsers(std::set<std::string>&) override {}
-
-    // All look-ups by id, name and user principal name end here.
-    ADObject findExtByFilter(const std::string&, std::string_view, CacheOps,
-                             const GuidList&) override {
-        return nullptr;
-    }
-    ADObject findByNssValueWithFilter(std::string_view, std::string_view, const std::string&,
-                                      std::string_view, CacheOps, Case) override {
-        return nullptr;
-    }
-    ADObjectList findByNssKeyValue(std::string_view, const NssAttributes&, std::string_view,
-                                   CacheOps, Case) override {
-        return {};
-    }
 
     ADObject nextItem(SessionLevel&, DSObjectType) override { return nullptr; }
     ADObject currentItem(SessionLevel&, DSObjectType) override { return nullptr; }

@@ -21,14 +21,6 @@ static LogCategory logger("base.schema.sfu");
 
 namespace {
 
-// Empty for a type whose objects are neither users nor groups.
-std::string_view accountCategory(DSObjectType type) {
-    if (type == DSObjectType_Group) return AD_GROUP_CATEGORY;
-    const bool isUser =
-        type == DSObjectType_User || type == DSObjectType_Shadow || type == DSObjectType_AliasUser;
-    return isUser ? AD_USER_CATEGORY : "";
-}
-
 std::string anyOfTests(const std::set<std::string>& tests) {
     return tests.size() == 1 ? *tests.begin() : "(|" + joinStrings(tests, "") + ")";
 }
@@ -77,20 +69,20 @@ std::string SFUSchema::getSearchBase(const ADBindPtr& binding) {
 }
 
 std::string SFUSchema::getEnumerationBase(DSObjectType type, int index) {
-    if (!accountCategory(type).empty()) return getSearchBase(getEnumerationBind(index));
+    if (isAccount(getCategoryForType(type))) return getSearchBase(getEnumerationBind(index));
     return VXQSchema::getEnumerationBase(type, type == DSObjectType_Computer ? 0 : index);
 }
 
 std::string SFUSchema::getEnumerationFilter(DSObjectType type) {
-    if (accountCategory(type).empty()) return VXQSchema::getEnumerationFilter(type);
+    if (!isAccount(getCategoryForType(type))) return VXQSchema::getEnumerationFilter(type);
     return VS("(&(objectCategory=%s)%s)", type == DSObjectType_Group ? "group" : "user",
               ensureMappedAttributes()->nisDomainTest().c_str());
 }
 
 AttributeList SFUSchema::getTypeAttributes(DSObjectType type) {
-    const std::string_view category = accountCategory(type);
-    return category.empty() ? VXQSchema::getTypeAttributes(type)
-                            : *getAttributesForCategory(category);
+    const std::string category = getCategoryForType(type);
+    return isAccount(category) ? *getAttributesForCategory(category)
+                               : VXQSchema::getTypeAttributes(type);
 }
 
 ADObject SFUSchema::getEnumerationObject(const ADObject& entry, std::string_view category,

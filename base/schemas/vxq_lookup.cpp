@@ -62,13 +62,6 @@ std::string anyLinkTest(const std::vector<std::string>& names, bool withManagedB
     return count > 1 ? "(|" + tests + ")" : tests;
 }
 
-ADBindPtr forestCatalog(const ADBindPtr& binding) {
-    if (joinedDomain()) return gcBinding();
-    auto* plain = dynamic_cast<ADBinding*>(binding.get());
-    if (!plain) throw SystemException("Bad bind passed in", 0);
-    return std::make_shared<ADBinding>(*plain, /*globalCatalog=*/true);
-}
-
 }  // namespace
 
 bool VXQSchema::skipsCategory(std::string_view category) const {
@@ -139,8 +132,10 @@ ADObject VXQSchema::findComputerExtensionInForest(const ADObject& computer,
     }
     const std::string filter =
         "(&(displayName=" + m_computerMarker + ")(cn=" + DN::escapeLDAPString(host) + "))";
+    const ADBindPtr catalog = catalogFor(binding);
+    if (!catalog) throw SystemException("Bad bind passed in", 0);
     const ADObjectList found =
-        forestCatalog(binding)->search({.filter = filter, .attributes = *getMinimalAttrs()});
+        catalog->search({.filter = filter, .attributes = *getMinimalAttrs()});
     LOG(logger, DEBUG, "Found %zu computer matching ext objs in GC search", found.size());
     if (found.empty()) return nullptr;
     if (found.size() > 1) {

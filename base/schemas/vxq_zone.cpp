@@ -52,14 +52,6 @@ ADObject fetchZone(const std::string& dn, const ADBindPtr& catalog, const ADBind
     return fetchThrough(controller, dn, getZoneObjectAttributes(), ops);
 }
 
-// Null when none can be had.
-ADBindPtr catalogFor(const ADBindPtr& binding) {
-    if (binding && binding->getFlags()) return binding;
-    if (joinedDomain()) return gcBinding();
-    auto* plain = dynamic_cast<ADBinding*>(binding.get());
-    return plain ? std::make_shared<ADBinding>(*plain, /*globalCatalog=*/true) : nullptr;
-}
-
 // What stands before the zone's DN in the DN of a category's container.
 std::string containerPrefix(std::string_view category, std::string_view mapName) {
     static constexpr struct {
@@ -155,13 +147,10 @@ ADObjectList VXQSchema::searchContainer(const ADBindPtr& binding, SearchRequest 
     if (auto found = searchIfBaseExists(binding, request, ops)) return std::move(*found);
 
     // Zones need not have all their containers, but the zone itself may have a new DN.
-    const std::string formerDN = DN::parent(request.base);
-    const ADObject zone = fetchThrough(binding, Guid::fromString(getZoneName()).toDN(),
-                                       *getMinimalAttrs(), CacheOps::unprepared);
-    if (!isUsable(zone) || equalNoCase(zone.dn(), formerDN)) return {};
-    LOG(logger, INFO, "Zone %s has moved to %s", formerDN.c_str(), zone.dn().c_str());
-    rememberZoneDN(zone.dn());
-    request.base.replace(request.base.size() - formerDN.size(), formerDN.size(), zone.dn());
+    refreshZoneDN(binding);
+    const std::string formerDN = DN::parent(request.base), zoneDN = knownZoneDN();
+    if (zoneDN.empty() || equalNoCase(zoneDN, formerDN)) return {};
+    request.base.replace(request.base.size() - formerDN.size(), formerDN.size(), zoneDN);
     return searchThrough(binding, request, ops);
 }
 

@@ -35,11 +35,6 @@ const char* typeWord(DSObjectType type) {
     return position < std::size(WORDS) ? WORDS[position] : "<unknown>";
 }
 
-std::string entryCategory(DSObjectType type) {
-    const bool isUser = type == DSObjectType_Shadow || type == DSObjectType_AliasUser;
-    return isUser ? AD_USER_CATEGORY : getCategoryForType(type);
-}
-
 void requireWalkable(DSObjectType type, const char* operation) {
     if (type < DSObjectType_Min || type >= DSObjectType_Any)
         throw BaseException(VS("Illegal DSObjectType value in %s: %d", operation, type),
@@ -212,7 +207,13 @@ PagedObjectList ExtSchema::getEnumerationPagedSearch(DSObjectType type, int inde
                           .attributes = getTypeAttributes(type)};
     if (!extraFilter.empty())
         request.filter = "(&" + request.filter + std::string(extraFilter) + ")";
-    return binding->pagedSearch(pageSize(), request, ops, background);
+    try {
+        return binding->pagedSearch(pageSize(), request, ops, background);
+    } catch (const LDAPNoSuchObjectException&) {
+        refreshZoneDN(getExtensionBinding());
+        if (getEnumerationBase(type, index) == request.base) throw;
+    }
+    return getEnumerationPagedSearch(type, index, extraFilter, ops, background);
 }
 
 void ExtSchema::startList(SessionLevel& level, DSObjectType type) const {
@@ -232,7 +233,7 @@ ADObject ExtSchema::currentItem(SessionLevel& level, DSObjectType type) {
     if (!level.pageBuffer || !level.started || level.atEnd) return nullptr;
     const ADObject entry = currentEntry(level);
     LOG(logger, DEBUG, "session: %p, item: %s", static_cast<void*>(&level), entry.dn().c_str());
-    return getEnumerationObject(entry, entryCategory(type), level.options);
+    return getEnumerationObject(entry, getCategoryForType(type), level.options);
 }
 
 ADObject ExtSchema::nextItem(SessionLevel& level, DSObjectType type) {

@@ -65,6 +65,9 @@ public:
     // The zone's DN. With `verify`, what a global catalog says is confirmed through `binding`.
     // Throws NotFoundException when there is no such zone.
     virtual std::string getZoneContainer(const ADBindPtr& binding = {}, bool verify = false) = 0;
+    // Reads the zone's DN anew through `binding`, which is bound to the zone's domain. Callers do
+    // this when a container is missing, since the zone may have been moved or renamed.
+    void refreshZoneDN(const ADBindPtr& binding);
     // The DN of the container that holds the zone's objects of a category. A NIS map is taken from
     // the nearest zone of the hierarchy that has it. Throws BadDataException for other categories.
     virtual std::string containerName(std::string_view category, const ADBindPtr& binding = {},

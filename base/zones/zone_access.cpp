@@ -1,5 +1,7 @@
 #include "base/zones/zone_access.h"
 
+#include "base/directory/bindings.h"
+#include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -23,6 +25,13 @@ ADBindPtr newBindingTo(std::string_view domain, const ADBindPtr& other) {
     if (auto* plain = dynamic_cast<ADBinding*>(other.get()))
         return std::make_shared<ADBinding>(target, *plain);
     return std::make_shared<ADBinding>(target, other->getCCacheName(), other->getKerberosContext());
+}
+
+ADBindPtr catalogFor(const ADBindPtr& binding) {
+    if (binding && binding->getFlags()) return binding;
+    if (joinedDomain()) return gcBinding();
+    auto* plain = dynamic_cast<ADBinding*>(binding.get());
+    return plain ? std::make_shared<ADBinding>(*plain, /*globalCatalog=*/true) : nullptr;
 }
 
 ADObject fetchThrough(const ADBindPtr& binding, std::string_view dn,

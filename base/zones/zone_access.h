@@ -17,6 +17,10 @@ bool isBindingTo(const ADBindPtr& binding, std::string_view domain);
 // A new binding to a controller of the domain, with the tickets of `other`.
 ADBindPtr newBindingTo(std::string_view domain, const ADBindPtr& other);
 
+// A binding to a global catalog: `binding` itself if it is one, else the agent's, else a new one
+// with the tickets of `binding`. Null when there is no agent and `binding` is no ADBinding.
+ADBindPtr catalogFor(const ADBindPtr& binding);
+
 // No object when there is none at the DN. `ops` count where the binding has a cache.
 ADObject fetchThrough(const ADBindPtr& binding, std::string_view dn,
                       const AttributeList& attributes, CacheOps ops);

@@ -56,6 +56,16 @@ ADObject ExtSchema::getZoneObject(const ADBindPtr& binding, CacheOps ops) {
     return zone;
 }
 
+void ExtSchema::refreshZoneDN(const ADBindPtr& binding) {
+    const ADObject zone = fetchThrough(binding, Guid::fromString(getZoneName()).toDN(),
+                                       *getMinimalAttrs(), CacheOps::unprepared);
+    const std::string formerDN = knownZoneDN();
+    if (!isUsable(zone) || equalNoCase(zone.dn(), formerDN)) return;
+    if (!formerDN.empty())
+        LOG(logger, INFO, "Zone %s has moved to %s", formerDN.c_str(), zone.dn().c_str());
+    rememberZoneDN(zone.dn());
+}
+
 ADObject ExtSchema::fetchOwnZoneObject() {
     if (!joinedDomain()) return nullptr;
     return getZoneObject(getExtensionBinding(), defaultOps);

@@ -202,6 +202,7 @@ TEST_F(AutoZone, MakesNamesAndProfilesAsConfigured) {
     EXPECT_EQ(filterFor("corp+ann"), "(&(objectClass=user)(sAMAccountName=ann))");
     EXPECT_EQ(filterFor("other+ann"), "(&(objectClass=user)(sAMAccountName=other+ann))");
     EXPECT_NE(uidOf("corp+ann"), 0u);
+    EXPECT_FALSE(AutoSchema().transformSchemaSearchFilter("", "(objectClass=ipHost)").transformed);
 }
 
 TEST_F(AutoZone, ShutsOutAGroupThatIsTakenOffTheAllowList) {
@@ -223,6 +224,20 @@ TEST_F(AutoZone, ShutsOutAGroupThatIsTakenOffTheAllowList) {
     withAccounts("leave('later', 'dee'); join('later', 'developers')");
     m_clock.advance(2h);
     EXPECT_THAT(admitted(), UnorderedElementsAre("ann", "bob", "cy"));
+}
+
+TEST_F(AutoZone, ShutsOutAGroupWhoseNameGoesToAnother) {
+    withAccounts("group('pilots', GLOBAL, 'dee')");
+    configure("auto.schema.allow.groups: pilots");
+    startAgent("auto");
+    EXPECT_THAT(admitted(), UnorderedElementsAre("dee"));
+
+    withAccounts(R"(
+change('pilots', 'sAMAccountName', 'retired')
+sam.rename(dn('pilots'), 'CN=retired,OU=Staff,DC=corp,DC=test')
+group('pilots', GLOBAL, 'eve'))");
+    m_clock.advance(2h);
+    EXPECT_THAT(admitted(), UnorderedElementsAre("eve"));
 }
 
 TEST_F(AutoZone, AdmitsTheUsersAndGroupsThatAreNamed) {
@@ -262,6 +277,7 @@ TEST_F(AutoZone, ListsWhatItLooksUp) {
     EXPECT_EQ(checkedListing(DSObjectType_User, CacheOps::none).size(), 2u);
     configure("auto.schema.iterate.cache: true");
     expectListings(CacheOps::none);
+    EXPECT_THAT(checkedListing(DSObjectType_Netgroup), testing::IsEmpty());
 }
 
 }  // namespace

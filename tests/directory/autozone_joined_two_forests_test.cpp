@@ -1,4 +1,8 @@
-// The zone without zone data on a host whose domain trusts another forest.
+// The zones without extension objects, automatic and SFU, on a host whose domain trusts another
+// forest.
+#include "base/membership/user_groups.h"
+#include "base/nameservice/unix_groups.h"
+#include "base/schemas/test_sample_zones.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/unix_entries.h"
@@ -23,6 +27,44 @@ TEST_F(AutoZoneWithTrust, KeepsNamesakesApart) {
     }
     EXPECT_THAT(checkedListing(DSObjectType_Group),
                 testing::IsSupersetOf({"domain_users", "other+domain_users"}));
+}
+
+TEST_F(AutoZoneWithTrust, GivesAUserTheGroupsOfItsOwnDomain) {
+    addForeignUser("otto");
+    addForeignGroup("rowers", "otto");
+    startAgent("auto");
+    const ADObject otto = findUserByName("otto@other.test");
+    fetchGroups(otto, defaultOps);
+    ASSERT_TRUE(refreshUnixGroups(otto));
+    EXPECT_THAT(valuesIn(otto, "_unixGroups"), testing::Contains("rowers"));
+}
+
+// Gives an account of the other forest the sample NIS domain and these lines of LDIF.
+void addToNisDomain(const std::string& name, Texts lines) {
+    lines.push_back("msSFU30NisDomain: corp");
+    std::string ldif = "dn: CN=" + name + ",CN=Users,DC=other,DC=test\nchangetype: modify\n";
+    for (const std::string& line : lines)
+        ldif += "replace: " + substringBefore(line, ":") + "\n" + line + "\n-\n";
+    outputOf(std::string("$ON_DC3 ldbmodify") + SAMPLE_DATABASE + "<<'END'\n" + ldif + "END");
+}
+
+using SfuZoneWithTrust = SampleAgentTest;
+
+TEST_F(SfuZoneWithTrust, HasTheAccountsOfItsAlternateDomain) {
+    addForeignUser("nils");
+    addForeignGroup("sailors", "nils");
+    addToNisDomain("nils", {"uid: nils", "uidNumber: 14100", "gidNumber: 24001",
+                            "unixHomeDirectory: /nis/nils", "loginShell: /bin/sh"});
+    addToNisDomain("sailors", {"gidNumber: 24100"});
+    applyLdif("dn: " + sampleZoneDN("sfu") +
+              "\nchangetype: modify\nadd: description\ndescription: alternateDomain:other.test");
+    startAgent("sfu");
+    const ADObject nils = findUserByUID(14100);
+    fetchGroups(nils, defaultOps);
+    ASSERT_TRUE(refreshUnixGroups(nils));
+    EXPECT_THAT(valuesIn(nils, "_unixGroups"), testing::ElementsAre("sailors"));
+    EXPECT_THAT(checkedListing(DSObjectType_User), testing::ElementsAre("ann", "bob", "nils"));
+    EXPECT_EQ(groupEntryByName("sailors"), "sailors:x:24100:nils");
 }
 
 }  // namespace

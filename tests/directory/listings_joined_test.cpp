@@ -59,6 +59,19 @@ Texts walkDirectory(DSObjectType type) {
     return restOf(session, type);
 }
 
+// The names of the groups that a client's search finds for `firstGid` and all higher gids.
+Texts searchGroupsFrom(int firstGid, ZoneQuery query) {
+    const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
+    query.keyAttribute = "_Gid";
+    query.zoneFilter = VS("(&(objectCategory=group)(_Gid>=%d))", firstGid);
+    SchemaLdapSearchData found(
+        schema, schema->transformSchemaSearchFilter(query.keyAttribute, query.zoneFilter), query);
+    Texts names;
+    for (ADObject group(nullptr); !(group = found.nextObject()).isNull();)
+        names.push_back(group.getString("_UnixName"));
+    return names;
+}
+
 class Listings : public SampleAgentTest {
 protected:
     ~Listings() override {
@@ -136,19 +149,47 @@ TEST_F(Listings, GiveTheUnixGroupsOfAUser) {
 
 TEST_F(Listings, OfASearchGoThroughAllZones) {
     startAgent("web");
-    const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
-    const std::string filter = "(&(objectCategory=group)(_Gid>=40003))";
-    const auto search = [&](bool walkDepths, int limit) {
-        SchemaLdapSearchData found(schema, schema->transformSchemaSearchFilter("_Gid", filter),
-                                   {"_Gid", filter, {}, walkDepths, limit});
-        Texts names;
-        for (ADObject group(nullptr); !(group = found.nextObject()).isNull();)
-            names.push_back(group.getString("_UnixName"));
-        return names;
+    EXPECT_THAT(searchGroupsFrom(40003, {}), ElementsAre("developers"));
+    EXPECT_THAT(searchGroupsFrom(40003, {.walkDepths = true}),
+                UnorderedElementsAre("developers", "company", "sysadmins"));
+    EXPECT_EQ(searchGroupsFrom(40003, {.walkDepths = true, .maxObjects = 2}).size(), 2u);
+}
+
+TEST_F(Listings, FollowAZoneThatIsRenamed) {
+    const auto rename = [](const std::string& from, const std::string& to) {
+        editZones("sam.rename('" + sampleZoneDN(from) + "', '" + sampleZoneDN(to) + "')");
     };
-    EXPECT_THAT(search(false, 0), ElementsAre("developers"));
-    EXPECT_THAT(search(true, 0), UnorderedElementsAre("developers", "company", "sysadmins"));
-    EXPECT_EQ(search(true, 2).size(), 2u);
+    startAgent();
+    rename("classic", "renamed");
+    EXPECT_THAT(namesOf(listMap("passwd")), ElementsAre("ann", "bob", "cy", "dee"));
+    rename("renamed", "classic");
+    EXPECT_THAT(searchGroupsFrom(20004, {}), ElementsAre("admins"));
+}
+
+TEST_F(Listings, KeepAnUnfinishedGroupAndOpenSearches) {
+    configure("nss.alias.source: Mail\n");
+    startAgent();
+    SessionData session;
+    EXPECT_EQ(session.mapAliasType(DSObjectType_Alias), DSObjectType_AliasUser);
+    EXPECT_THAT(restOf(session, DSObjectType_AliasUser), testing::Contains("ann"));
+
+    const Guid first = session.nextItem(GROUPS).guid();
+    session.level(GROUPS).unfinishedGroup = 3;
+    EXPECT_EQ(session.nextItem(GROUPS).guid(), first);
+    session.level(GROUPS).unfinishedGroup = 0;
+    EXPECT_NE(session.nextItem(GROUPS).guid(), first);
+
+    const auto addSearch = [&] {
+        return session.addSearch(std::make_unique<SchemaLdapPagedSearchData>(
+            getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL), USERS, 0, ADObjectList()));
+    };
+    const size_t idle = addSearch();
+    m_clock.advance(2min);
+    const size_t recent = addSearch();
+    session.purgeIdleSearches(1min);
+    EXPECT_EQ(session.search(idle), nullptr);
+    EXPECT_NE(session.search(recent), nullptr);
+    EXPECT_EQ(addSearch(), idle);
 }
 
 TEST_F(Listings, ShowPrivateGroupsOnlyWhenAskedTo) {
@@ -229,8 +270,44 @@ TEST_F(Listings, EndWithAnErrorWhileAZoneIsMissing) {
     protectTopZone("(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")");
     EXPECT_THROW(listMap("group"), LDAPException);
     EXPECT_THROW(SessionData().nextItem(DSObjectType_Project), LDAPException);
+    EXPECT_THROW(searchGroupsFrom(40003, {.walkDepths = true}), LDAPException);
     protectTopZone("");
     EXPECT_EQ(listMap("group").size(), 4u);
+}
+
+TEST_F(Listings, EndWithAnErrorWhileAPartOfTheRolesIsMissing) {
+    const std::string store = ",CN=SystemAuthorization,CN=Authorization," + sampleZoneDN("europe");
+    const std::string tasks = "CN=AzTaskObjectContainer-SystemAuthorization" + store;
+    editZones("sam.rename('" + tasks + "', 'CN=mislaid" + store + "')");
+    startAgent("web");
+    EXPECT_THROW(listMap("passwd"), TryAgainException);
+    EXPECT_THROW(lookUpInMap("passwd", "ann"), TryAgainException);
+    editZones("sam.rename('CN=mislaid" + store + "', '" + tasks + "')");
+    EXPECT_EQ(lookUpInMap("passwd", "ann").size(), 1u);
+}
+
+class BrokenListings : public ListingsInZone {};
+INSTANTIATE_TEST_SUITE_P(, BrokenListings, testing::Values("rfc2307", "web"));
+
+TEST_P(BrokenListings, EndWithAnErrorAndTheNextOneIsWhole) {
+    startAgent(GetParam());
+    const auto searches = std::make_shared<std::atomic<int>>(0);
+    emptyCache();
+    searchHook.fill([searches](std::string_view, Texts&) { ++*searches; });
+    const Texts all = listMap("passwd");
+    awaitBackgroundWork();
+
+    emptyCache();
+    *searches = *searches / 2;
+    searchHook.fill([this, searches](std::string_view, Texts&) {
+        if (--*searches == 0) stopController("DC1");
+    });
+    EXPECT_THROW(listMap("passwd"), ZORVException);
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+
+    searchHook.fill({});
+    goOnline();
+    EXPECT_EQ(listMap("passwd"), all);
 }
 
 class ListingsOfAccounts : public ListingsInZone {

@@ -144,6 +144,31 @@ TEST_F(SfuZone, WritesTheFamilyThatTheDirectoryHas) {
                 ElementsAre("dn: " + renamed, "gidNumber: -1294967296"));
 }
 
+TEST_F(SfuZone, PassesItsAccountsOnToAChildZone) {
+    const std::string top = sampleZoneDN("top");
+    editZones("top = '" + top + R"('
+sam.add({"dn": top, "objectClass": "container", "displayName": "$ZorvZoneVersion9",
+         "description": ["schema:SFU_3_0", "nisdomain:corp"]})
+sam.add({"dn": "CN=Authorization," + top, "objectClass": "msDS-AzAdminManager"})
+application = "CN=SystemAuthorization,CN=Authorization," + top
+sam.add({"dn": application, "objectClass": "msDS-AzApplication",
+         "msDS-AzApplicationName": "SystemAuthorization"})
+for kind in "Op", "Task", "Role":
+    sam.add({"dn": f"CN=Az{kind}ObjectContainer-SystemAuthorization,{application}",
+             "objectClass": "container"})
+add_group("legacy")
+change(account("legacy").dn, msSFU30NisDomain="corp", gidNumber="24900"))");
+    const std::string link = "parentLink:" + ldbValue(top, "objectGUID");
+    applyLdif("dn: " + sampleZoneDN("global") + "\nchangetype: modify\nadd: description\n" +
+              "description: " + link + "@corp.test");
+    startAgent("web");
+    EXPECT_EQ(groupEntryByName("legacy"), "legacy:x:24900:");
+    EXPECT_THAT(checkedListing(DSObjectType_Group), testing::IsSupersetOf({"legacy", "staff"}));
+    EXPECT_EQ(passwdEntry(findUserByUID(14001)), "") << "a nearer zone gives ann another uid";
+    EXPECT_FALSE(settingExists("sfudomain"));
+    editZones("sam.delete(account('legacy').dn)");
+}
+
 // Runs in a process of its own. Exits with 0 when all went well.
 [[noreturn]] void lookUpWithoutHavingJoined() {
     const std::string dn = sampleZoneDN("sfu");
