@@ -1,5 +1,5 @@
-// Accounts by the names that an administrator writes into the allow lists: any form of `ADNames`.
-// A name of a blocked domain stands for no account.
+// Resolves and matches the account names in the allow lists, which may have any form that `ADNames`
+// parses. A name in a blocked domain matches no account.
 #pragma once
 
 #include <string>
@@ -10,15 +10,16 @@
 
 namespace zorv::autozone {
 
-// Whether one of the names is the account's. A bare account name matches in every domain. The
-// directory is not asked.
+// Returns whether one of `names` names `account`, without asking the directory. An account name
+// without a domain matches in every domain.
 bool isObjectInList(const ADObject& account, const ValueList& names);
 
-// No object when there is none of the category. Throws when the directory could not be asked.
+// Finds the user or group `name`. Returns a null object when `category` has no such object. Throws
+// when the directory could not be asked.
 ADObject findUserGroupObject(const std::string& name, std::string_view category, CacheOps ops);
 
-// Prepares a user or group without Unix identity again, since it may be entitled to one by now.
-// Returns no object for one that is not usable.
+// Returns `account`, prepared again if it has no Unix identity, since it may be entitled to one by
+// now. Returns a null object when `account` is null or a negative entry.
 ADObject ensureRequiredAttributes(const ADObject& account, CacheOps ops);
 
 }  // namespace zorv::autozone

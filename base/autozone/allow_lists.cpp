@@ -29,7 +29,7 @@ LogCategory logger(AUTO_ZONE_LOG);
 // A digest of the three lists, a blank, and the time of their last change.
 constexpr char LISTS_SETTING[] = "autozonelists";
 
-// Members that are not prepared are not decided on, so that a decision never needs itself.
+// Fetches members without preparing them. Preparing a member would ask the allow lists again.
 constexpr CacheOps SIDS_ONLY = defaultOps | CacheOps::unprepared;
 
 std::string sidOf(const ADObject& account) { return account.sid().toMSString(); }
@@ -39,7 +39,8 @@ std::string sidOf(const ADObject& account) { return account.sid().toMSString(); 
                         result::NETWORK_ERROR);
 }
 
-// Finds the accounts of a list, at most `limit` unless that is 0, and makes them the list's marker.
+// Looks up the accounts that `names` stand for and stores their SIDs in the list's scope marker. It
+// stops after `limit` accounts; 0 means no limit.
 ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
     const bool areUsers = kind == ScopeKind::users;
     ADObjectList accounts;
@@ -63,8 +64,8 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
     return accounts;
 }
 
-// Returns the groups of the marker. Returns nothing when the marker is incomplete, or when one of
-// its groups has been deleted or renamed, since another group may have the name by now.
+// Returns the groups of the scope marker. Returns nothing when the marker is incomplete, or when
+// one of its groups has been deleted or renamed, since another group may have the name by now.
 std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
     const ScopeMarker marker = getScopeMarker(ScopeKind::groupsOfUsers, names);
     if (!marker.populated) return std::nullopt;
@@ -98,7 +99,8 @@ ADObjectList securityGroupsNamed(const ValueList& names) {
     return std::move(*groups);
 }
 
-// An expired list is renewed at once: a decision from the old one would last for another cache age.
+// Makes sure that `group` has its member SIDs. An expired list is fetched at once, because a
+// decision based on it would last for another cache age.
 void requireMemberSids(const ADObject& group) {
     if (_chkMemberRefresh(group, SIDS_ONLY, MemberSide::directory) == MemberState::upToDate) return;
     LOG(logger, DEBUG, "Expand all AD users in the group %s (sid:%s) ....", group.dn().c_str(),
@@ -141,7 +143,7 @@ bool isListed(const ADObject& account, ScopeKind kind, const ValueList& names, C
     return true;
 }
 
-// Returns whether the account has a Unix identity.
+// Prepares `account` and passes it to `observer`. Returns whether the account has a Unix identity.
 bool admit(const ADObject& account, const ExtSchema::PopulateObserver& observer) {
     const ADObject prepared = ensureRequiredAttributes(account, defaultOps);
     if (prepared.isNull() || !prepared.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
@@ -210,12 +212,13 @@ void AllowLists::expireEarlierDecisions() const {
     const std::vector<std::string> saved = tokenize(loadSettingWithDefault(LISTS_SETTING, ""), " ");
     time_t changed = saved.size() == 2 ? stringToInt64(saved[1]) : 0;
     if (saved.empty() || saved[0] != digest) {
-        // Objects know only the second in which they were read.
+        // An object's acquisition time has whole seconds only.
         if (!saved.empty()) changed = wallSeconds() + 1;
         saveSetting(LISTS_SETTING, digest + " " + std::to_string(changed), SettingAccess::open,
                     /*retryOnFailure=*/true);
     }
-    // A time far ahead, which a clock that was set back leaves, would switch the cache off.
+    // After the clock was set back, the saved time may be in the future and would expire every new
+    // object.
     changed = std::min(changed, wallSeconds() + 1);
     if (changed > 0 && !ObjectHelper::mustRefreshBasedOnTime(changed - 1))
         ObjectHelper::setAllObjectsExpired(changed);
@@ -226,7 +229,7 @@ bool getUsersInGroup(const ADObject& group) {
         "getUsersInGroup:Get all AD members include users who have this as primary group, for "
         "group '%s'",
         group.dn().c_str());
-    // The SIDs come first, since each member is let in by them while it is fetched.
+    // The SIDs are fetched first, since preparing each member checks it against them.
     return fetchGroupUsers(group, SIDS_ONLY) != MemberFetch::couldNotAsk &&
            fetchGroupUsers(group, refreshOps) != MemberFetch::couldNotAsk;
 }

@@ -1,4 +1,6 @@
-// The three lists that narrow the automatic zone down. An empty list keeps nobody out.
+// The three allow lists of the automatic zone: `auto.schema.allow.users`,
+// `auto.schema.allow.groups` (groups whose members are admitted) and `auto.schema.groups` (visible
+// groups). An empty list imposes no restriction.
 #pragma once
 
 #include "base/foundation/properties.h"
@@ -9,28 +11,30 @@ namespace zorv::autozone {
 // The operations may look up groups and their members, and throw when that fails.
 class AllowLists final {
 public:
-    // The lists as they are configured now. Throws ConfFileException while the file of one cannot
-    // be trusted or read, so that a lost list lets nobody in.
+    // Reads the lists from the current configuration. Throws ConfFileException while a list's file
+    // cannot be trusted or read, so that a lost list admits no account.
     AllowLists();
 
     bool restrictsUsers() const { return !m_users->empty() || !m_groupsOfUsers->empty(); }
     bool restrictsGroups() const { return !m_groups->empty(); }
 
-    // Whether the account may have a Unix identity. True for objects that are no user or group.
+    // Returns whether `account` may have a Unix identity. Objects other than users and groups are
+    // always allowed.
     bool isObjectAllowed(const ADObject& account, CacheOps ops) const;
-    // Whether `auto.schema.allow.groups` names the group.
+    // Returns whether `auto.schema.allow.groups` names `group`.
     bool admitsMembersOf(const ADObject& group) const;
 
-    // Fetch the accounts that the lists name, and the members of the groups of users, into the
-    // cache. They stop after `limit` accounts unless that is 0.
+    // These fetch the allowed users, or the visible groups, into the cache. They stop after `limit`
+    // accounts; 0 means no limit.
     void populateUsers(int limit, const ExtSchema::PopulateObserver& observer) const;
     void populateGroups(int limit, const ExtSchema::PopulateObserver& observer) const;
 
-    // In the daemon: expires all that was cached before the lists last changed, in this run or an
-    // earlier one, so that each account is decided on again.
+    // Expires all objects that were cached before the lists last changed, in this run or an earlier
+    // one, so that each account is checked against the new lists. Does nothing outside the daemon.
     void expireEarlierDecisions() const;
 
-    // Compares which lists these are, not what they hold: a reload makes new ones.
+    // Compares the identity of the lists, not their contents. A reload of the configuration creates
+    // new lists.
     friend bool operator==(const AllowLists&, const AllowLists&) = default;
 
 private:
@@ -39,8 +43,8 @@ private:
     ValueListPtr m_groups;
 };
 
-// Fetches both sides of the group's member lists anew, and with them its members. Returns false
-// when the agent is disconnected.
+// Refreshes the group's list of member SIDs and its list of Unix member names, which fetches the
+// members. Returns false when the agent is disconnected.
 bool getUsersInGroup(const ADObject& group);
 
 }  // namespace zorv::autozone

@@ -33,7 +33,7 @@ constexpr int DEFAULT_RETURN_MAX = 1000;
 
 bool isUserType(DSObjectType type) { return getCategoryForType(type) == AD_USER_CATEGORY; }
 
-// Logs when it is one.
+// Returns whether `category` is a NIS map, and logs it if so.
 bool skipsNisMap(const std::string& category) {
     if (!isNisMapCategory(category)) return false;
     LOG(logger, DEBUG, "Skip enumeration of category '%s' on auto schema.", category.c_str());

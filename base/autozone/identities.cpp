@@ -35,17 +35,18 @@ constexpr uint32_t DEFAULT_FIRST_ID = 10000;
 constexpr uint32_t DEFAULT_NOBODY_GID = 65534;
 constexpr uint32_t GUID_ID_MASK = 0x7FFFFFFF;
 
-// Neither root's id nor the one that system calls take for "no id".
+// Rules out root's id, and the value that system calls take for "no id".
 bool canBeGiven(uint32_t id) { return id != 0 && id != UINT32_MAX; }
 
-// The cached account, other than this one, that has the id; no object when there is none.
+// Returns the cached account other than `account` that has `id`, or a null object.
 ADObject otherHolderOf(uint32_t id, const IdKind& kind, const ADObject& account) {
     const Guid key = helperForCategory(kind.category)->getIDLookUp()->lookupID(id);
     const ADObject holder = key.isNull() || key == account.guid() ? nullptr : dcCache().fetch(key);
     return isUsable(holder) ? holder : nullptr;
 }
 
-// An id that an override has given to another account is the administrator's business.
+// Returns false when another account has `id` as its derived id. A clash with an id that an
+// override has assigned is the administrator's choice and does not count.
 bool isUnique(uint32_t id, const IdKind& kind, const ADObject& account) {
     const ADObject holder = otherHolderOf(id, kind, account);
     if (holder.isNull() || getUnixId(holder, kind.derivedAttribute) != id) return true;
@@ -111,7 +112,7 @@ std::optional<uint32_t> primaryGid(const ADObject& user, uint32_t uid) {
     return fixed.empty() || fixed == "-1" ? gidOfPrimaryGroup(user) : fixedPrimaryGid(fixed);
 }
 
-// Empty when there is no such group.
+// Returns the name of the user's primary group, or an empty string when there is no such group.
 std::string primaryGroupName(const std::string& user, uint32_t gid) {
     if (hasPrivateGroups()) return user;
     const ADObject group = findGroupByGID(gid, PrivateGroups::exclude);

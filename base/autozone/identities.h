@@ -1,4 +1,4 @@
-// Gives users and groups the Unix identity that follows from their directory objects.
+// Derives the Unix identities of users and groups from their directory objects.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@
 namespace zorv::autozone {
 
 enum class IdScheme {
-    // Counted in the order in which this host meets the accounts.
+    // Ids are counted in the order in which this host first sees the accounts.
     Sequential = 0,
     // Made from the SID; see domain_prefixes.h.
     RidBased = 1,
@@ -22,22 +22,24 @@ enum class IdScheme {
 };
 IdScheme getIdScheme();
 
-// What tells uids from gids.
+// Describes one kind of id, uid or gid: its category and its attributes.
 struct IdKind;
 
-// All threads may use it at once.
+// This class is thread-safe.
 class Identities final {
 public:
     Identities();
 
     // Writes the zone attributes of a user or group. An account keeps the ids of its cached copy,
-    // whatever the scheme is now. No ids go to a disabled user that has none yet, to a well-known
-    // group, and to an account whose id would be 0 or another account's. May look up the user's
-    // primary group, and throws when that or the list of domains cannot be had.
+    // even when the id scheme has changed. These accounts get no ids: a disabled user that has none
+    // yet, a well-known group, and an account whose id would be 0 or is taken. The function may
+    // look up the user's primary group, and throws when that group or the domain list cannot be
+    // read.
     void derive(const ADObject& account);
 
 private:
-    // An account gets the same id each time, also while it is not in the cache yet.
+    // Returns the next free id. Repeated calls for one account return the same id, even before the
+    // account is cached.
     uint32_t countedId(const ADObject& account, const IdKind& kind);
     std::optional<uint32_t> newId(const ADObject& account, const IdKind& kind);
     void deriveUser(const ADObject& user, const ADObject& cached);
@@ -45,7 +47,7 @@ private:
 
     std::atomic<uint32_t> m_nextUid;
     std::atomic<uint32_t> m_nextGid;
-    // Guards the counted ids, which the two members below hold.
+    // Guards `m_counted` and `m_countedIds`.
     std::mutex m_mutex;
     std::unordered_map<Guid, uint32_t> m_counted;
     std::unordered_set<uint32_t> m_countedIds;

@@ -25,7 +25,7 @@ namespace {
 
 LogCategory logger(AUTO_ZONE_LOG);
 
-// Logs a look-up of anything else.
+// Returns whether this zone has objects of `category`. A look-up of another category is logged.
 bool hasObjectsOf(std::string_view category, const char* lookUpBy) {
     if (category == AD_GROUP_CATEGORY) return hasGroups();
     if (category == AD_USER_CATEGORY || category == AD_COMPUTER_CATEGORY) return true;
@@ -63,7 +63,8 @@ ADObjectList accountsThatMayHave(uint32_t id, std::string_view category, CacheOp
     return {dcCache().fetch(helperForCategory(category)->getIDLookUp()->lookupID(id))};
 }
 
-// No object unless the cache has the account with a Unix identity that has not expired.
+// Returns the cached account of `sid` if it has a Unix identity and has not expired, else a null
+// object.
 ADObject cachedUnixAccount(const SID& sid, std::string_view category, CacheOps ops) {
     if (!has(ops, CacheOps::read)) return nullptr;
     ADObjectHelper& helper = ADObjectHelper::instance();
@@ -73,7 +74,7 @@ ADObject cachedUnixAccount(const SID& sid, std::string_view category, CacheOps o
     return serves ? cached : nullptr;
 }
 
-// Makes the filter's first test of "_UnixName" one of the account name.
+// Turns the filter's first test of "_UnixName" into a test of sAMAccountName.
 void testAccountName(std::string& filter) {
     const std::string_view attribute = PN::ZORV_UNIXNAME, replacement = PN::AD_SAMACCOUNTNAME;
     const size_t position = filter.find(attribute);

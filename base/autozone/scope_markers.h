@@ -1,5 +1,5 @@
-// A scope marker is an object in the cache that remembers which SIDs the names of one allow list
-// stand for. It counts only while the list is the one that it was made from.
+// A scope marker is a cached object that records the SIDs that the names of one allow list stand
+// for. It is ignored once the list differs from the one that it was made from.
 #pragma once
 
 #include <set>
@@ -13,11 +13,11 @@ enum class ScopeKind { users = 1, groups = 2, groupsOfUsers = 3 };
 
 struct ScopeMarker {
     std::set<std::string> sids{};
-    // Every name of the list has been found, so that no other SID is on the list.
+    // True when every name of the list has been resolved, so that `sids` is complete.
     bool populated = false;
 };
 
-// Has no SIDs when the cache has no marker for these names.
+// Returns the cached marker of `kind`, or an empty marker when the cache has none for `names`.
 ScopeMarker getScopeMarker(ScopeKind kind, const ValueList& names);
 void storeScopeMarker(ScopeKind kind, const ValueList& names, const ScopeMarker& marker);
 void addToScopeMarker(ScopeKind kind, const ValueList& names, const std::string& sid);

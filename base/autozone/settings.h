@@ -1,4 +1,5 @@
-// The configuration that several parts of the automatic zone read. It is read at each use.
+// The configuration keys that several files of the automatic zone read. They are read at each use,
+// so a reload takes effect at once.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +12,8 @@ namespace zorv::autozone {
 
 inline constexpr char AUTO_ZONE_LOG[] = "base.schema.auto";
 
-// For these two, `otherwise` stands in for a missing or empty value; a text without digits is 0.
+// These two read a number. A missing or empty value gives `otherwise`, and a text without digits
+// gives 0.
 inline uint32_t unsignedSetting(std::string_view key, uint32_t otherwise) {
     const std::string text = Props().getProperty(key);
     return text.empty() ? otherwise : strToUInt(text);
@@ -22,7 +24,7 @@ inline int64_t decimalSetting(std::string_view key, int64_t otherwise) {
     return text.empty() ? otherwise : stringToInt64(text);
 }
 
-// False on a host that is configured to have no groups of the directory.
+// Returns false when `quorad.get.group.membership` hides all directory groups on this host.
 inline bool hasGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, true); }
 
 inline bool hasPrivateGroups() { return Props().getBool(PN::AUTO_SCHEMA_PRIVATE_GROUP, true); }

@@ -7,14 +7,14 @@
 
 namespace zorv::autozone {
 
-// The name of a user or group in the form of `auto.schema.name.format`, without the characters that
-// are not allowed, and cut to the configured length. An account of a trusted domain whose bare
-// name is taken in another domain gets the form NTLM. Throws when the joined domain cannot be asked
-// about that.
+// Returns the Unix name of a user or group: its name in the form of `auto.schema.name.format`, with
+// disallowed characters replaced, and cut to the configured length. An account of a trusted domain
+// gets the form NTLM when another domain has an account of the same name. Throws when the joined
+// domain could not be asked for such a namesake.
 std::string genUnixName(const ADObject& account);
 
-// The sAMAccountName in a name of that form. A name of another domain than the joined one is
-// returned as it is.
+// Returns the sAMAccountName in a Unix name of the configured form. A name in a domain other than
+// the joined one is returned unchanged.
 std::string accountNameIn(const std::string& unixName);
 
 }  // namespace zorv::autozone

@@ -18,7 +18,7 @@ namespace {
 
 LogCategory logger("base.objecthelper.ad");
 
-// No object when the text is no number.
+// Calls `find` with the number in `text`. Returns a null object when `text` is not a number.
 ADObject byNumber(ADObject (*find)(int, CacheOps), const std::string& text) {
     const auto number = parseNumber<int>(trim(text));
     return number ? find(*number, defaultOps) : nullptr;
@@ -30,7 +30,7 @@ struct FilterQuery {
     std::string base;
     std::string filter;
 
-    // May hold null objects and negative entries.
+    // Runs the look-up for `type`. The result may contain null objects and negative entries.
     ADObjectList run() const {
         switch (type) {
             case DSObjectType_Shadow:
@@ -74,7 +74,8 @@ struct FilterQuery {
         return DN::unescapeLDAPString(getTriplesFilterValue(attribute, filter));
     }
 
-    // Whether the filter has the first of two keys. Throws when it has neither.
+    // Returns true when the filter tests `first`, and false when it tests only `second`. Throws
+    // when it tests neither.
     bool hasFirstOf(const char* first, const char* second) const {
         if (containsNoCase(filter, first)) return true;
         if (containsNoCase(filter, second)) return false;

@@ -9,18 +9,19 @@
 
 namespace zorv {
 
-// The entries of a NIS map, or the shadow entries, that the filter asks for by their zone
-// attributes, as in "(&(objectClass=ipService)(_servicePort=22))". Only in a netgroup's triple is
-// "*" a wildcard. `base` may name an automount map. Throws LDAPException for a filter that names no
-// key of the map, and what the look-ups throw.
+// Returns the entries of a NIS map, or the shadow entries, that match `filter`. The filter tests
+// zone attributes, as in "(&(objectClass=ipService)(_servicePort=22))". "*" is a wildcard only in a
+// netgroup triple. `base` may name an automount map. Throws LDAPException when the filter tests no
+// key of the map, and passes on the exceptions of the look-ups.
 ADObjectList findByFilter(DSObjectType type, const std::string& base, const std::string& filter);
 
-// The text behind "attribute=" up to the next ")" that is not escaped, so that a triple comes
-// without its own. Empty when the filter doesn't test the attribute. Throws LDAPException when the
-// value is empty or has no end.
+// Returns the text between "attribute=" and the next unescaped ")"; a triple therefore lacks its
+// closing parenthesis. Returns an empty string when the filter does not test `attribute`. Throws
+// LDAPException when the value is empty or not terminated.
 std::string getTriplesFilterValue(std::string_view attribute, std::string_view filter);
 
-// "auto.home" of a search base that begins with "ou=auto.home," or "cn=auto.home,"; else empty.
+// Returns the map name in a search base that begins with "ou=NAME," or "cn=NAME,", or an empty
+// string for any other base.
 std::string automountMapOfBase(std::string_view base);
 
 }  // namespace zorv

@@ -1,5 +1,5 @@
-// A list marker is a cached object that says when the cache was last given all objects of a type.
-// Users, shadow entries and the users' mail aliases share one marker.
+// A list marker is a cached object that records when all objects of a type were last fetched into
+// the cache. Users, shadow entries and the users' mail aliases share one marker.
 #pragma once
 
 #include <string>
@@ -13,21 +13,21 @@ class UnixObjectHelper;
 
 enum class MarkerStatus { Valid, Expired, Missing };
 
-// The helper whose name index lists the type: that of users or of groups. Null for other types.
+// Returns the user or group helper, whose name index lists `type`. Returns null for other types.
 UnixObjectHelper* listingHelper(DSObjectType type);
 
 std::string searchMarkerKey(DSObjectType type);
-// The GUID under which the type's marker is or will be cached. It changes when the cache is
-// emptied.
+// Returns the GUID under which the marker of `type` is or will be cached. The GUID changes when the
+// cache is emptied.
 Guid searchMarkerGuid(DSObjectType type);
 
-// A marker expires after "quorad.cache.expires.search".
+// Returns the state of the marker of `type`. A marker expires after "quorad.cache.expires.search".
 MarkerStatus checkSearchMarker(DSObjectType type);
-// Says that the list is complete now. With `modified` it may not be: a marker that exists expires,
-// and none is made.
+// Records that the cache now has all objects of `type`. `modified` means that some may be missing:
+// an existing marker is then expired, and no new marker is made.
 void writeSearchMarker(DSObjectType type, bool modified);
-// The same at the end of a walk over the directory. The list counts as modified when the type's
-// indexes were cleared meanwhile, or when a zone of the hierarchy is missing.
+// Calls `writeSearchMarker` at the end of a walk over the directory. The list counts as modified
+// when the type's indexes were cleared during the walk, or when a zone of the hierarchy is missing.
 void writeSearchMarkerWrapper(DSObjectType type);
 
 }  // namespace zorv

@@ -25,7 +25,7 @@ ADObject findByValue(DSObjectType type, const char* attribute, const std::string
     return mapOf(type).findNSSObjectByAttrValue({}, attribute, value, ops);
 }
 
-// Empty when the text is no IPv6 address.
+// Returns the canonical form of an IPv6 address, or an empty string when `text` is not one.
 std::string canonicalIPv6(const std::string& text) {
     in6_addr address;
     char canonical[INET6_ADDRSTRLEN];
@@ -67,7 +67,8 @@ ADObject findIPv6Host(const std::string& canonical, CacheOps ops) {
     return nullptr;
 }
 
-// In lower case and without leading zeros; empty when a part is no hexadecimal byte.
+// Returns the address in lower case and without leading zeros, or an empty string when a part is
+// not a hexadecimal byte.
 std::string canonicalEther(const std::string& address) {
     std::vector<std::string> parts = splitChar(address, ':');
     for (std::string& part : parts) {
@@ -78,7 +79,7 @@ std::string canonicalEther(const std::string& address) {
     return joinStrings(parts, ":");
 }
 
-// Empty when there is no wider id.
+// Returns the next wider id, or an empty string when there is none.
 std::string widenExecAttrId(const std::string& id, const std::string& type) {
     static constexpr char ANY_ACTION[] = "*;*;*;*;*";
     if (type == "act") return id == ANY_ACTION ? "" : ANY_ACTION;

@@ -1,5 +1,6 @@
-// The look-ups that single NIS maps have besides those of NisMapObjectHelper. Like those, they
-// return no object when the map has none, and throw when the directory could not be asked.
+// The look-ups that are specific to one NIS map; NisMapObjectHelper has those common to all maps.
+// They return a null object when the map has no match, and throw when the directory could not be
+// asked.
 #pragma once
 
 #include <string>
@@ -12,27 +13,29 @@ namespace zorv {
 ADObject findProtocolByNumber(int number, CacheOps ops = defaultOps);
 ADObject findRpcByNumber(int number, CacheOps ops = defaultOps);
 ADObject findProjectById(int id, CacheOps ops = defaultOps);
-// The network number must be written as it is in the entry.
+// Finds a network by its number, which must be spelled exactly as in the entry.
 ADObject findNetByAddr(const std::string& network, CacheOps ops = defaultOps);
 ADObject findPrinterByAlias(const std::string& alias, CacheOps ops = defaultOps);
 
-// By name or alias.
+// Finds a host by its name or by an alias.
 ADObject findHostByName(const std::string& name, CacheOps ops = defaultOps);
-// An IPv6 address is found however the entry writes it.
+// Finds a host by its address. An IPv6 address matches every spelling of that address.
 ADObject findHostByAddr(const std::string& address, CacheOps ops = defaultOps);
 
 ADObject findEtherByKey(const std::string& hostName, CacheOps ops = defaultOps);
-// Leading zeros don't matter. Throws BadDataException, with the number of parts as its code, for an
-// address that doesn't have six.
+// Finds an entry by its Ethernet address, with or without leading zeros. Throws BadDataException,
+// with the number of parts as its code, when the address does not have six parts.
 ADObject findEtherByAddr(const std::string& address, CacheOps ops = defaultOps);
 
-// By name or alias. Without a protocol, tcp is preferred to udp, and that to any other.
+// Finds a service by its name or by an alias. When `protocol` is empty, a look-up by name prefers
+// tcp, then udp, then any other protocol.
 ADObject findServiceByName(const std::string& name, const std::string& protocol,
                            CacheOps ops = defaultOps);
 ADObject findServiceByPort(int port, const std::string& protocol, CacheOps ops = defaultOps);
 
-// These find nothing when an argument other than `type` is empty. An id that no entry has is
-// widened step by step: the command /usr/bin/ls to "/usr/bin/*" and "*", an action to "*;*;*;*;*".
+// These find exec_attr entries. They return an empty list when an argument other than `type` is
+// empty. An id that no entry has is widened step by step: the command /usr/bin/ls to "/usr/bin/*"
+// and then "*", and an action to "*;*;*;*;*".
 ADObjectList findExecAttrByName(const std::string& name, const std::string& policy,
                                 const std::string& type, CacheOps ops = defaultOps);
 ADObjectList findExecAttrById(const std::string& id, const std::string& policy,
@@ -41,10 +44,10 @@ ADObjectList findExecAttrByNameAndId(const std::string& name, const std::string&
                                      const std::string& policy, const std::string& type,
                                      CacheOps ops = defaultOps);
 
-// The key "*" finds the map's entry with that key, and no other.
+// Finds an entry of an automount map. "*" is not a wildcard: it finds the entry whose key is "*".
 ADObject findAutomountEntry(const std::string& mapName, const std::string& key,
                             CacheOps ops = defaultOps);
-// The container of the map's entries.
+// Finds the container that holds the entries of an automount map.
 ADObject findAutomountMap(const std::string& mapName, CacheOps ops = defaultOps);
 
 }  // namespace zorv

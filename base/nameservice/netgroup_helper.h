@@ -1,5 +1,5 @@
-// The helper of the netgroup map. It keeps the index "ngrname", from a netgroup's name to its
-// cached object. The look-ups are in netgroups.h.
+// The object helper of the netgroup map. It maintains the index "ngrname", which maps a netgroup's
+// name to its cached object. The look-ups are in netgroups.h.
 #pragma once
 
 #include "base/nameservice/nis_map_helper.h"
@@ -10,10 +10,11 @@ class NetgroupObjectHelper final : public NisMapObjectHelper {
 public:
     static NetgroupObjectHelper& instance();
 
-    // The cached netgroup or negative entry with this name, whatever its age; else no object.
+    // Returns the cached netgroup or negative entry for `name`, even an expired one, or a null
+    // object.
     ADObject cached(std::string_view name);
 
-    // Also forgets an earlier expansion.
+    // Parses the netgroup and discards the result of an earlier `expandTriples`.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
 
     void index(const ADObject& netgroup) override;

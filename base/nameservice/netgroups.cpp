@@ -38,7 +38,7 @@ bool isFresh(const ADObject& cached, CacheOps ops) {
            (isCacheOnly(ops) || !ADObjectHelper::instance().expired(cached, ops));
 }
 
-// What `ask` answers, or the cached netgroup when no controller can be reached.
+// Returns the result of `ask`, or the cached netgroup when no controller can be reached.
 template <class Ask>
 ADObject askOrKeep(const ADObject& cached, const Ask& ask) {
     try {
@@ -49,7 +49,8 @@ ADObject askOrKeep(const ADObject& cached, const Ask& ask) {
     }
 }
 
-// No object when there is no such group. `cached` is what the cache has under the netgroup's name.
+// Makes up the netgroup of a directory group anew; `cached` is the cache's entry under the
+// netgroup's name. Returns a null object when the group does not exist.
 ADObject remakeNetgroup(const std::string& groupName, const ADObject& cached, CacheOps ops) {
     try {
         return askOrKeep(cached, [&] { return makeNetgroup(groupName, ops); });
@@ -61,7 +62,7 @@ ADObject remakeNetgroup(const std::string& groupName, const ADObject& cached, Ca
     }
 }
 
-// The netgroup that stands for a directory group; no object when there is none.
+// Returns the netgroup that stands for a directory group, or a null object when there is none.
 ADObject netgroupOfGroup(const std::string& groupName, CacheOps ops) {
     const std::string name = makeNetgroupName(groupName);
     const ADObject cached = helper().cached(name);
@@ -116,7 +117,8 @@ private:
     void visit(const ADObject& netgroup) {
         const ADAttribute& own = netgroup[PN::ZORV_NGRTRIPLES];
         triples.insert(own.begin(), own.end());
-        // Not by their netgroups' names, which only the cache knows and may have dropped.
+        // Directory groups are resolved by their own names, since the cache may have dropped their
+        // made-up netgroups.
         for (const std::string& group : netgroup[PN::ZORV_NGRADGROUPS])
             if (const ADObject member = netgroupOfGroup(group, m_ops);
                 isUsable(member) && m_seen.insert(nameOf(member)).second)
@@ -178,7 +180,8 @@ std::string makeNetgroupName(std::string_view groupName) {
 }
 
 std::vector<std::string> groupToTriples(const ADObject& group) {
-    // Members that are left to a refresh in the background would stay for the netgroup's whole age.
+    // An expired member list is fetched now. If that were left to the background, the old members
+    // would stay in the netgroup for its whole cache age.
     if (_chkMemberRefresh(group, defaultOps, MemberSide::unixNames) == MemberState::expired)
         refreshGroupUsers(group, defaultOps);
     if (!checkMembershipRefresh(group, defaultOps))
@@ -227,7 +230,8 @@ ADObject makeNetgroup(const std::string& groupName, CacheOps ops) {
 
 void createADNetgroups(const ADObject& netgroup, CacheOps ops) {
     for (const std::string& group : netgroup[PN::ZORV_NGRADGROUPS]) {
-        // Renewing one of the zone's own would prepare it, and so might come back here.
+        // A cached netgroup of the zone is used as it is, since renewing it would prepare it and
+        // might recurse into this function.
         const ADObject cached = helper().cached(makeNetgroupName(group));
         const ADObject member =
             isUsable(cached) && !isMadeUp(cached) ? cached : netgroupOfGroup(group, ops);

@@ -1,9 +1,9 @@
-// Netgroups. One has its own triples ("_ngrTriples"), member netgroups ("_ngrMemberGroups") and
-// directory groups ("_ngrADGroups"). For each directory group the agent makes up a netgroup with a
-// triple for each of its Unix users and computers, and keeps that in the cache.
+// Netgroup look-ups. A netgroup has triples ("_ngrTriples"), member netgroups ("_ngrMemberGroups")
+// and directory groups ("_ngrADGroups"). For each directory group the agent makes up a netgroup,
+// which exists only in the cache and has a triple for each Unix user and computer of the group.
 //
-// All of these throw when neither the cache nor the directory can tell, so that a netgroup never
-// comes with a part of its members.
+// These functions throw when neither the cache nor the directory can answer, so that a netgroup is
+// never returned with only some of its members.
 #pragma once
 
 #include <string>
@@ -15,24 +15,26 @@
 
 namespace zorv {
 
-// The netgroup with exactly this name; else a negative entry or no object.
+// Finds a netgroup by its case-sensitive name. When there is none, it returns a negative entry or a
+// null object.
 ADObject findNetgroupByName(const std::string& name, CacheOps ops = defaultOps);
-// The netgroups whose own text has the triple, in any case; with a `name`, only that netgroup. In
-// `triple`, "*" is a wildcard.
+// Finds the netgroups that list `triple` directly, ignoring case. "*" in `triple` is a wildcard. A
+// non-empty `name` restricts the search to that netgroup.
 ADObjectList findNetgroupsByTriple(std::string_view name, const std::string& triple,
                                    CacheOps ops = defaultOps);
 
-// Sets "_ngrAllTriples" to the sorted triples of the netgroup and of all that it contains, however
-// deep. Members that don't exist are logged and passed over.
+// Sets "_ngrAllTriples" to the sorted triples of the netgroup and of all netgroups nested in it.
+// Members that do not exist are logged and skipped.
 void expandTriples(const ADObject& netgroup, CacheOps ops = defaultOps);
 
-// The name of a directory group's netgroup: "Web Admins@corp" gives "web_admins-at-corp".
+// Returns the netgroup name for a directory group: "Web Admins@corp" gives "web_admins-at-corp".
 std::string makeNetgroupName(std::string_view groupName);
-// "(-,user,)" for each Unix user in the group, then "(host,-,)" for each computer.
+// Returns "(-,user,)" for each Unix user in the group, then "(host,-,)" for each computer.
 std::vector<std::string> groupToTriples(const ADObject& group);
 // Makes up the netgroup of a directory group. Throws NotFoundException when there is no such group.
 ADObject makeNetgroup(const std::string& groupName, CacheOps ops);
-// Makes the netgroups of the netgroup's directory groups, and adds them to its members.
+// Makes up a netgroup for each directory group in `netgroup`, and adds its name to
+// "_ngrMemberGroups".
 void createADNetgroups(const ADObject& netgroup, CacheOps ops);
 
 }  // namespace zorv

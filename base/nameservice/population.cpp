@@ -22,7 +22,8 @@ LogCategory logger("quorad.session.populate");
 
 constexpr std::chrono::minutes LONGEST_WAIT{10};
 
-// The pass is null for a background thread that would have to wait.
+// Enters the gate of the users' or the groups' population. A background thread does not wait, and
+// gets a null pass when the gate is occupied.
 Gate::Pass enterPopulation(DSObjectType type) {
     static auto& users = *new Gate("fetching all users");
     static auto& groups = *new Gate("fetching all groups");
@@ -31,8 +32,8 @@ Gate::Pass enterPopulation(DSObjectType type) {
                                                : gate.enter(Deadline::after(LONGEST_WAIT));
 }
 
-// Loading the roles fetches the members of the groups that have one. Returns false when another
-// load is in the way.
+// Reloads the roles, which also fetches the members of all groups that have a role. Returns false
+// when another load is running.
 bool reloadRoles(const char* typeName) {
     LOG(logger, DEBUG, "Cache Populated Marker does not exist, force to reload xr data!");
     const sam::LoadResult result = sam::loadSamAndReload({.force = true});

@@ -8,19 +8,19 @@
 
 namespace zorv {
 
-// Whether a listing of the type can come from the cache, which only the daemon's users and groups
-// can. A list that the cache has never had is fetched now; an expired one is used, and refreshed in
-// the background. Throws like `populateCache`.
+// Returns whether a listing of `type` can be served from the cache, which is possible only for
+// users and groups in the daemon. A list that has never been cached is fetched now; an expired list
+// is used and refreshed in the background. Throws like `populateCache`.
 bool checkCache(DSObjectType type);
 
-// Fetches all users or groups, unless their list is valid, and returns whether the cache has the
-// whole list now. A failure is logged and gives false. One population of users and one of groups
-// runs at a time: a background thread then gets false, and any other waits. It throws
-// TimeoutException after ten minutes.
+// Fetches all users or all groups into the cache, unless their list marker is valid. Returns
+// whether the cache now has the whole list; a failure is logged and gives false. Only one
+// population of users and one of groups runs at a time. While another is running, a background
+// thread gets false at once, and other threads wait; they get a TimeoutException after ten minutes.
 bool populateCache(DSObjectType type);
 
-// Has the queue "bg-SECOND" refresh the type's list, unless that is valid by then. Returns false
-// when there is no such queue.
+// Queues a refresh of the list of `type` on "bg-SECOND". The job does nothing if the list marker is
+// valid by the time it runs. Returns false when the queue does not exist.
 bool ScheduleBGIterationTask(DSObjectType type, std::chrono::seconds delay = {});
 
 }  // namespace zorv

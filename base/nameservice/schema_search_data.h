@@ -1,6 +1,6 @@
-// Walks over the objects that a name-service search finds in a zone: through all of the schema's
-// domains or containers and, when asked, on through the zones beyond it. Like the iterators that
-// they derive from, these throw when a controller can't be reached; they never just end.
+// Iterators over the results of a client's search in a zone. They go through all of the schema's
+// domains or containers and, on request, continue in the parent zones. They throw when a controller
+// or a zone cannot be read, so an interrupted search never looks complete.
 #pragma once
 
 #include <string>
@@ -11,25 +11,27 @@
 
 namespace zorv {
 
-// A search as the client has asked it.
+// A search in the form in which the client sent it.
 struct ZoneQuery {
-    // The first two arguments of `transformSchemaSearchFilter`, for the zones beyond the first.
+    // The `attribute` and `filter` arguments with which `transformSchemaSearchFilter` is called for
+    // each parent zone.
     std::string keyAttribute{};
     std::string zoneFilter{};
     // The client's search base, which may name an automount map.
     std::string mapName{};
+    // True when the search continues in the parent zones.
     bool walkDepths = false;
-    // Below 1 there is no limit.
+    // The most objects to return. A value below 1 means no limit.
     int maxObjects = 0;
 };
 
-// Reads a page when it is needed. Each object comes once.
+// Fetches the results page by page, and returns each object only once.
 class SchemaLdapPagedSearchData final : public LdapPagedSearchData2 {
 public:
-    // Starts `search`, which is the query in the terms of `schema`.
+    // Starts `search`, which is `query` as `schema` has translated it.
     SchemaLdapPagedSearchData(ExtSchemaPtr schema, unsigned pageSize, SchemaSearch search,
                               ZoneQuery query);
-    // Over entries that the caller has found already; nothing is searched.
+    // Iterates over `entries`, which the caller has already found. No search is sent.
     SchemaLdapPagedSearchData(ExtSchemaPtr schema, DSObjectType type, int maxObjects,
                               ADObjectList entries);
 
@@ -38,25 +40,27 @@ public:
 private:
     std::string searchBase() const;
     void startSearch();
-    // These two return false when there is no further one.
+    // These two return false when there is no further search or zone.
     bool startNextSearch();
     bool moveToNextZone();
-    // No object when the search doesn't show the entry.
+    // Returns the object that `entry` stands for, or a null object when it is left out of the
+    // results.
     ADObject objectOf(const ADObject& entry);
 
     ExtSchemaPtr m_schema;
     SchemaSearch m_search;
     const ZoneQuery m_query;
     const unsigned m_pageSize = 0;
-    // The schema's search that is started next.
+    // The index of the schema's next search.
     int m_nextIndex = 0;
     bool m_hasMoreSearches = true;
-    // The entry whose object could not be fetched, and is tried again by the next call.
+    // The current entry. It stays set when fetching its object throws, so that the next call
+    // retries it.
     ADObject m_entry{nullptr};
     std::unordered_set<Guid> m_seen;
 };
 
-// Reads the whole answer when it is constructed.
+// Fetches all results in its constructor.
 class SchemaLdapSearchData final : public LdapPagedSearchData2 {
 public:
     SchemaLdapSearchData(ExtSchemaPtr schema, SchemaSearch search, ZoneQuery query);

@@ -1,11 +1,13 @@
-// The listings of one client of the name service: all users, all groups, all entries of a NIS map.
-// A session walks each type on its own "level", so several listings can be open at once.
+// The listings of one client of the name service: all users, all groups, or all entries of a NIS
+// map. A session keeps a separate position, called a "level", for each object type, so several
+// listings can be open at once.
 //
 //   SessionData session;
 //   for (ADObject user(nullptr); !(user = session.nextItem(DSObjectType_User)).isNull();) ...
 //
-// A listing has each object once, and is complete or ends with an exception. One thread at a time
-// uses a session. A type that is no DSObjectType throws BadDataException.
+// A listing returns each object once, and is complete or ends with an exception. Only the automatic
+// zone cuts listings short, at its configured limit `auto.schema.search.return.max`. A session is
+// not thread-safe. An invalid DSObjectType throws BadDataException.
 #pragma once
 
 #include <array>
@@ -26,36 +28,40 @@ public:
     SessionData(const SessionData&) = delete;
     SessionData& operator=(const SessionData&) = delete;
 
-    // Starts the listing, or starts it again. With `CacheOps::read` it comes from the cache where
-    // `checkCache` allows that. With `CacheOps::store`, a walk over the directory that reaches its
-    // end writes the list's marker. `mode` is only stored.
+    // Starts or restarts the listing of `type`. With `CacheOps::read`, the listing comes from the
+    // cache if `checkCache` allows that. With `CacheOps::store`, a walk over the directory writes
+    // the list marker when it reaches its end. `mode` is stored and never interpreted.
     void startLevel(DSObjectType type, uint8_t mode = 1, CacheOps options = defaultOps);
     bool isStarted(DSObjectType type) { return level(type).started; }
     bool isAtEnd(DSObjectType type) { return level(type).atEnd; }
-    // For a caller that hands out a large group in parts, and so sets `unfinishedGroup`.
+    // Gives access to the level, for a caller that returns a large group in parts and has to set
+    // `unfinishedGroup`.
     SessionLevel& level(DSObjectType type) { return walkOf(type).level; }
 
-    // The next object, or no object at the end. Starts the level when nobody has. Throws when the
-    // directory could not be asked, and TryAgainException when the cache was emptied on the way.
+    // Returns the next object, or a null object at the end. Starts the listing if necessary. Throws
+    // when the directory could not be asked, and throws TryAgainException when the cache was
+    // emptied during the listing.
     ADObject nextItem(DSObjectType type);
-    // The object that `nextItem` gave last.
+    // Returns the object that `nextItem` returned last.
     ADObject currentItem(DSObjectType type);
-    // These leave a Unix user or group in `item`: the one that it holds, else the current one, else
-    // the next one. They return false when the listing has no more.
+    // These make sure that `item` is a user or group with a Unix name. They try `item` itself, or
+    // the current object when `item` is null, and then the following objects. They return false
+    // when the listing has no more.
     bool currentUser(DSObjectType type, ADObject& item);
     bool currentGroup(ADObject& item);
-    // Ends the listing wherever it stands.
+    // Ends the listing at its current position, without writing the list marker.
     void endList(DSObjectType type);
 
     // Reads "nss.alias.source".
     void setAliasSource();
-    // DSObjectType_AliasUser for DSObjectType_Alias when mail aliases come from the users'
-    // attributes; else `type`.
+    // Maps DSObjectType_Alias to DSObjectType_AliasUser when mail aliases come from the users'
+    // attributes. Other types are returned unchanged.
     DSObjectType mapAliasType(DSObjectType type) const;
 
-    // The client's open searches, by slot. Releasing a slot that has no search does nothing.
+    // The session also owns the client's open paged searches. `addSearch` returns the slot of the
+    // new search. Releasing an empty slot does nothing.
     size_t addSearch(std::unique_ptr<LdapPagedSearchData> search);
-    // Null when the slot has none.
+    // Returns the search in `slot`, or null when the slot is empty.
     LdapPagedSearchData* search(size_t slot) const;
     void releaseSearch(size_t slot);
     void purgeIdleSearches(std::chrono::seconds idle);
@@ -63,11 +69,12 @@ public:
 private:
     struct Walk {
         SessionLevel level;
-        // For a walk over the directory: the zones as they were at its start, and the objects that
-        // were handed out, since several zones may have data of one object.
+        // For a walk over the directory: the hierarchy at the start of the walk, and the objects
+        // that have been returned, since several zones may have data for the same object.
         ZoneHierarchyPtr zones;
         std::unordered_set<Guid> seen;
-        // For a walk over the cache: the marker's GUID at its start.
+        // For a walk over the cache: the list marker's GUID at the start. A different GUID at the
+        // end means that the cache was emptied.
         Guid marker;
     };
 

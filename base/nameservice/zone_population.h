@@ -1,17 +1,18 @@
-// Which users a population fetches in a hierarchical zone, where only those with a role are listed.
+// The population of the cache in a hierarchical zone, where only users with a role are listed.
 #pragma once
 
 #include "base/zones/hierarchy.h"
 
 namespace zorv {
 
-// Stores the users that have a role of their own in the cache, and the users' further identities.
-// When all users or a local group have a role, it stores all users of all zones. The members of
-// groups with a role come with the roles' load. Does nothing in other zones. Throws when a
-// controller can't be reached, and SystemException when the agent shuts down.
+// Caches the users to whom a role is assigned directly, and all secondary identities ("altGuid").
+// When a role is assigned to all users or to a local group, it caches all users of all zones. The
+// members of directory groups with a role are cached when the roles are loaded. Does nothing in
+// other kinds of zone. Throws when no controller can be reached, and throws SystemException when
+// the agent shuts down.
 void populateCache(const ZoneHierarchy& zones);
 
-// The setting "quorad.iterate.private.groups".
+// Returns the value of "quorad.iterate.private.groups".
 bool listsPrivateGroups();
 // Stores the private groups of all cached users. Throws like `populateCache`.
 void cachePrivateGroups();

@@ -1,4 +1,5 @@
-// Where the directory keeps each zone attribute ("_Uid", "_LoginShell" ...) of each kind of object.
+// The attribute maps, which say for each type of object where the directory stores each zone
+// attribute ("_Uid", "_LoginShell" ...). items.h explains what an item is.
 #pragma once
 
 #include <map>
@@ -10,20 +11,20 @@ namespace zorv {
 struct SchemaAttrMapping {
     // The name of the item, or of the directory attribute.
     std::string name;
-    // The value is an item, and not a directory attribute.
+    // True when the value is stored as an item, false when it is a directory attribute.
     bool keywordItem = false;
-    // Each item of this name adds values. Otherwise the last item wins.
+    // True when every item of this name adds values, false when the last item wins.
     bool multiValued = false;
-    // The item is on the target itself, and not on its extension object.
+    // True when the item is stored on the target itself instead of its extension object.
     bool targetHeld = false;
     // The characters at which an item splits into values, unless a backslash precedes them.
     std::string separators{};
 };
 
-// By zone attribute.
+// The key is the name of the zone attribute.
 using SchemaAttrMap = std::map<std::string, SchemaAttrMapping, std::less<>>;
 
-// The maps of the product's own format, for zones of this version.
+// These build the maps of the product's own format. `version` is the zone's version.
 SchemaAttrMap userAttributeMap(int version);
 SchemaAttrMap groupAttributeMap(int version);
 SchemaAttrMap computerAttributeMap();

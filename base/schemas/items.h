@@ -1,6 +1,6 @@
-// Zone data is "crammed" into one attribute with many values, each an item "name:value". Extension
-// objects keep their items in `keywords`, zones in `description`, and computers their own status in
-// `postalAddress`. Names are compared exactly.
+// Zone data is "crammed" into one multi-valued attribute. Each value is an item of the form
+// "name:value". Extension objects keep their items in `keywords`, zones in `description`, and
+// computers keep their own status in `postalAddress`. Item names are case-sensitive.
 #pragma once
 
 #include <string>
@@ -15,18 +15,19 @@ struct Item {
     std::string_view value;
 };
 
-// Splits at the first colon. A text without one is both name and value.
+// Splits an item at its first colon. A text without a colon is both the name and the value.
 Item splitItem(std::string_view text);
 std::string makeItem(std::string_view name, std::string_view value);
 
-// The name of the attribute that holds the items of a zone or an extension object.
+// Returns the name of the attribute that holds the items of a zone or an extension object.
 const char* cramAttributeName(const ADObject& object);
-// Null when the object has no items.
+// Returns the attribute that holds the object's items, or null when the object has no items.
 const ADAttribute* fetchCramAttribute(const ADObject& object);
-// The status items of a computer; null when it has none, and for all other objects.
+// Returns the attribute that holds a computer's status items. Returns null when the computer has
+// none, and for all other objects.
 const ADAttribute* fetchTargetCramAttribute(const ADObject& object);
 
-// The values of all items of this name, with commas between them.
+// Returns the values of all items with this name, separated by commas.
 std::string fetchCramValues(const ADObject& object, std::string_view name);
 
 }  // namespace zorv

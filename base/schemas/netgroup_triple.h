@@ -1,4 +1,4 @@
-// A member of a netgroup: "(host,user,domain)". An empty field stands for any, "-" for none.
+// A netgroup triple, "(host,user,domain)". An empty field matches any value, and "-" matches none.
 #pragma once
 
 #include <optional>
@@ -15,11 +15,11 @@ struct NetgroupTriple {
     friend bool operator==(const NetgroupTriple&, const NetgroupTriple&) = default;
 };
 
-// Reads the triple that begins at the first "(". A field is its first word. Nothing when a comma or
-// a parenthesis is missing.
+// Parses the triple that begins at the first "(" of `text`. Only the first word of each field
+// counts. Returns nothing when a comma or a parenthesis is missing.
 std::optional<NetgroupTriple> parseTriple(std::string_view text);
 
-// The form without blanks, in which triples are kept and compared.
+// Formats a triple without blanks, which is the form in which triples are stored and compared.
 std::string makeTriple(std::string_view host, std::string_view user, std::string_view domain);
 inline std::string makeTriple(const NetgroupTriple& triple) {
     return makeTriple(triple.host, triple.user, triple.domain);

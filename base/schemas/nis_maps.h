@@ -15,33 +15,35 @@ namespace zorv {
 struct NisMap {
     std::string_view category;
     ExtType type;
-    // The displayName of its entries.
+    // The displayName of the map's entries.
     std::string_view marker;
-    // Its container below "CN=NisMaps"; empty for automount maps, which have names of their own.
+    // The name of the map's container below "CN=NisMaps". It is empty for automount, where each map
+    // has a container of its own name.
     std::string_view container;
     // The zone attribute that holds an entry's key.
     std::string_view keyAttribute;
-    // The last word of its keys "quorad.cache.expires.NAME" and "quorad.cache.refresh.NAME".
+    // NAME in the configuration keys "quorad.cache.expires.NAME" and "quorad.cache.refresh.NAME".
     std::string_view name;
-    // The last word of its key "quorad.custom.attributes.NAME"; empty when it has none.
+    // NAME in the configuration key "quorad.custom.attributes.NAME"; empty when the map has no such
+    // key.
     std::string_view customName;
-    // How its keys and values are compared.
+    // Whether the map's keys and values are case-sensitive.
     Case match;
-    // Fills the zone attributes of an entry; null when its text has no fields.
+    // The parser that fills an entry's zone attributes; null when the entries need no parsing.
     void (*parse)(const ADObject& entry);
 };
 
 std::span<const NisMap> allNisMaps();
 
-// Null for a category or type that is no NIS map.
+// These return the table row of a NIS map, or null when the category or type is not a NIS map.
 const NisMap* findNisMap(std::string_view category);
 const NisMap* findNisMap(ExtType type);
 const SchemaAttrMap& attributeMapOf(const NisMap& map);
-// Whether "*" is a wildcard in the values that are sought in the map.
+// Returns whether "*" is a wildcard in the values that are looked up in the map.
 bool allowsWildcards(std::string_view category);
 
-// The text of an entry repeats its name as the first of `tokens`: this removes it. When it is not
-// there, the entry is marked with "_nssEntryInvalid" and a warning names it as one of `kind`.
+// Removes the first of `tokens`, which must repeat the entry's key `name`. If it does not, the
+// entry is marked with "_nssEntryInvalid" and a warning is logged, in which `kind` names the map.
 void takeOutKeyFromValue(const ADObject& entry, std::string_view name,
                          std::vector<std::string>& tokens, const char* kind);
 

@@ -21,7 +21,7 @@ using Fields = std::vector<std::string>;
 constexpr char BLANKS[] = " \t";
 constexpr char INCLUDE[] = ":include:";
 
-// An entry that is being parsed, with the word for its map in messages.
+// An entry that is being parsed. `kind` names its map in messages.
 struct Record {
     const ADObject& entry;
     const char* kind;
@@ -38,7 +38,7 @@ struct Record {
         reject("Invalid adminDescription " + joinComma(fields));
     }
 
-    // The key without white space around it. Nothing when it has a blank inside.
+    // Returns the trimmed key. A key with a blank inside marks the entry invalid and gives nothing.
     std::optional<std::string> oneWordKey(const char* attribute) const {
         std::string key = trim(entry.getString(attribute));
         if (key.find_first_of(BLANKS) == key.npos) return key;
@@ -46,7 +46,8 @@ struct Record {
         return std::nullopt;
     }
 
-    // The fields of the text up to its comment. Only between colons may a field be empty.
+    // Splits the text before any comment into fields. Empty fields are kept only in colon-separated
+    // maps.
     Fields parseNetdbAliases(std::string_view separators) const {
         const std::string value = substringBefore(text(), "#");
         if (value.empty()) {
@@ -64,8 +65,8 @@ struct Record {
         return fields;
     }
 
-    // The fields behind the key. None when the entry is invalid; `missing` is the reason for an
-    // entry that has nothing but its key.
+    // Returns the fields after the key, or no fields when the entry is invalid. An entry that has
+    // only its key is rejected with the reason `missing`.
     Fields requiredFields(std::string_view key, std::string_view separators,
                           const char* missing) const {
         const Fields fields = fieldsAfterKey(key, separators);
@@ -73,7 +74,7 @@ struct Record {
         return isInvalid() ? Fields() : fields;
     }
 
-    // All fields but the first are aliases. Returns them.
+    // Stores all fields but the first as aliases, and returns them.
     Fields setAliases(const char* attribute, const Fields& fields) const {
         const Fields aliases(fields.begin() + 1, fields.end());
         if (!aliases.empty()) entry[attribute] = aliases;
@@ -93,7 +94,8 @@ struct LeadingNumber {
     std::string_view rest;
 };
 
-// The decimal number that the text begins with. Nothing when there is none or it is too large.
+// Parses the decimal number at the start of `text`. Returns nothing when there is no number or it
+// overflows.
 std::optional<LeadingNumber> leadingNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size()));
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
@@ -129,7 +131,7 @@ void parseColonFields(const Record& record, const std::vector<const char*>& attr
     LOG(logger, DEBUG, "Parsed %s %s", record.kind, parsed.c_str());
 }
 
-// Nothing when the entry is invalid.
+// Returns the entry's text, or nothing when the entry is invalid.
 std::optional<std::string> wholeText(const Record& record, const char* keyAttribute) {
     if (!record.oneWordKey(keyAttribute)) return std::nullopt;
     if (!record.text().empty()) return record.text();

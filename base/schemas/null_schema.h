@@ -1,5 +1,5 @@
-// The schema of a host that is in no zone. It finds nothing, and what only makes sense in a zone
-// throws BaseException with NOT_IN_NULL_SCHEMA.
+// The schema of a host that is in no zone and has no Unix accounts in the directory. Its look-ups
+// find nothing, and operations that need a zone throw BaseException with NOT_IN_NULL_SCHEMA.
 #pragma once
 
 #include "base/foundation/exception.h"

@@ -1,5 +1,6 @@
-// The product's format with names and ids in the attributes of RFC 2307 (uid, uidNumber ...), where
-// other LDAP clients can read them. They are attributes of the extension object, not of its target.
+// A variant of the product's zone format that stores names and ids in the RFC 2307 attributes (uid,
+// uidNumber ...), where other LDAP clients can read them. These are attributes of the extension
+// object, not of its target.
 #pragma once
 
 #include "base/schemas/vxq_schema.h"
@@ -19,8 +20,8 @@ public:
                                         const ADBindPtr& binding = {}) override;
 };
 
-// Rewrites the Unix id in `attribute` as a signed number, since the directory's integers have 32
-// bits with a sign. The attribute stays as clean or dirty as it was.
+// Rewrites the Unix id in `attribute` as a signed number, since the directory's integers are signed
+// 32-bit values. The attribute keeps its dirty flag.
 void storeSigned(const ADObject& extension, const char* attribute);
 
 }  // namespace zorv

@@ -25,7 +25,8 @@ std::string anyOfTests(const std::set<std::string>& tests) {
     return tests.size() == 1 ? *tests.begin() : "(|" + joinStrings(tests, "") + ")";
 }
 
-// Finds the zone's accounts that pass `testOf` for the field's attribute in either family.
+// Returns the filter for the zone's accounts in which `field`, in either family of attributes,
+// matches the test that `testOf` builds.
 template <class TestOf>
 std::string fieldFilter(const SfuSettings& zone, std::string_view category, const char* field,
                         const TestOf& testOf) {

@@ -1,4 +1,4 @@
-// Which attributes of users and groups hold their Unix data in an SFU zone.
+// The mapping from Unix fields to the directory attributes of users and groups in an SFU zone.
 #pragma once
 
 #include <optional>
@@ -10,15 +10,17 @@
 
 namespace zorv {
 
-// The attributes of RFC 2307 ("uidNumber"; "R2" in the log), or of SFU 3.0 ("msSFU30UidNumber").
+// The two families of attributes: RFC 2307 ("uidNumber"; called "R2" in the log) and SFU 3.0
+// ("msSFU30UidNumber").
 enum class SfuFamily { rfc2307, sfu30 };
 
 inline SfuFamily otherThan(SfuFamily family) {
     return family == SfuFamily::rfc2307 ? SfuFamily::sfu30 : SfuFamily::rfc2307;
 }
 
-// The family that the object has values of, RFC 2307 when it has both, and `otherwise` when it has
-// neither. `quorad.sfu.schema.force.mssfu30` makes it SFU 3.0 for all objects.
+// Returns the family of attributes that `object` uses: RFC 2307 when it has values of both, and
+// `otherwise` when it has values of neither. With `quorad.sfu.schema.force.mssfu30` the result is
+// always SFU 3.0.
 SfuFamily detectR2(const ADObject& object, SfuFamily otherwise);
 
 struct SfuMapping {
@@ -31,26 +33,26 @@ struct SfuMapping {
     }
 };
 
-// What the object of an SFU zone says of the accounts that belong to the zone.
+// The settings of an SFU zone, as its zone object has them.
 struct SfuSettings {
     std::string nisDomain{};
     // The attribute in which an account names its NIS domain.
     std::string nisDomainAttribute = "msSFU30NisDomain";
-    // The zone's own attribute names, which take the place of both families.
+    // The zone's custom attribute names. When they are set, they replace both families.
     std::optional<SfuMapping> alternate{};
 
-    // Throws ZoneBadMapException when the zone maps only some of the attributes, and
-    // SystemException when it has no NIS domain.
+    // Reads the settings from `zone`. Throws ZoneBadMapException when the zone maps only some of
+    // the attributes, and SystemException when it has no NIS domain.
     static SfuSettings of(const ADObject& zone);
 
-    // The filter that finds the accounts of the NIS domain.
+    // Returns the LDAP filter that matches the accounts of the NIS domain.
     std::string nisDomainTest() const;
     const SfuMapping& mapping(SfuFamily family) const {
         return alternate ? *alternate : SfuMapping::of(family);
     }
 };
 
-// The items that only SFU zones have, by zone attribute.
+// Returns the attribute map of the zone settings that only SFU zones have.
 SchemaAttrMap sfuZoneAttributeMap();
 
 }  // namespace zorv

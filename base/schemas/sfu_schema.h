@@ -1,9 +1,10 @@
-// The format in which users and groups carry their Unix data in attributes of their own. An account
-// belongs to the zone when it names the zone's NIS domain and lies in one of the zone's domains,
-// below the zone's search base there. Computers and NIS maps are kept as in the product's format.
+// The SFU zone format, in which users and groups carry their Unix data in their own attributes. An
+// account belongs to the zone when it names the zone's NIS domain and lies in one of the zone's
+// domains, below the zone's search base for that domain. Computers and NIS maps are stored as in
+// the product's format.
 //
-// What each operation promises is in ExtSchema. Those that need the zone's settings throw what
-// `SfuSettings::of` does.
+// ExtSchema documents the overridden operations. An operation that needs the zone's settings throws
+// the exceptions of `SfuSettings::of`.
 #pragma once
 
 #include "base/foundation/snapshot.h"
@@ -14,22 +15,23 @@ namespace zorv {
 
 class SFUSchema final : public VXQSchema {
 public:
-    // `schemaName` says which family of attributes an account gets that has neither yet.
+    // `schemaName` selects the family of attributes for accounts that have neither family yet.
     SFUSchema(int version, std::string_view schemaName, std::string zoneDN, int zoneLevel);
 
     // sfu_schema.cpp: the zone, and reading and writing its accounts.
 
-    // When the zone cannot be fetched, the last settings stay. Without any, a connection failure
-    // is thrown.
+    // Reads the zone's settings. When the zone object cannot be fetched, the previous settings stay
+    // in force; if there are none, a connection failure is thrown.
     void loadSchemaMappings(const ADBindPtr& binding = {}) override;
-    // The zone's settings, loaded through `binding` if that has not happened yet. Without a binding
-    // they then have only the NIS domain, from the setting "sfudomain".
+    // Returns the zone's settings, and loads them through `binding` if necessary. When they are not
+    // loaded and `binding` is null, the result has the default mapping and the NIS domain from the
+    // setting "sfudomain".
     std::shared_ptr<const SfuSettings> ensureMappedAttributes(const ADBindPtr& binding = {});
 
     bool usesExtensionObjects() const override { return false; }
     bool supportsLocalAccounts() const override { return false; }
     ExtType getExtType(const ADObject& object) const override;
-    // Only the zones that have a NIS domain.
+    // Lists only the zones that have a NIS domain.
     ADObjectList getZoneList(const ADBindPtr& binding, std::string_view name = {}) override;
     void addMapAttributes(std::string_view category, AttributeList& names) const override;
 
@@ -44,7 +46,8 @@ public:
     ADObject makeExtendedObject(const ADObject& target, const ADBindPtr& binding) override;
     ADObject addExtendedObject(const ADObject& target, const ADBindPtr& binding,
                                IfExists ifExists) override;
-    // When the directory lacks one family of attributes, the other is written.
+    // When the directory's schema lacks the account's family of attributes, this writes the other
+    // family.
     ADObject updateExtendedObject(const ADObject& target, const ADBindPtr& binding,
                                   Modification modification) override;
     // Removes the account's NIS domain, and leaves its Unix data.
@@ -52,12 +55,12 @@ public:
     void updateSecDesc4Extension(const ADBindPtr& binding, const ADObject& target,
                                  const ADObject& extension) override;
 
-    // sfu_lookup.cpp: finding accounts. The index 0 is the joined domain, and the zone's alternate
-    // domains follow.
+    // sfu_lookup.cpp: finding accounts. Search 0 covers the joined domain, and the following
+    // searches cover the zone's alternate domains.
 
     using ExtSchema::getEnumerationBind;
     BindingPtr getEnumerationBind(int index) override;
-    // Empty when the zone has no search base in the binding's domain.
+    // Returns the zone's search base in the binding's domain, or an empty string when it has none.
     std::string getSearchBase(const ADBindPtr& binding = {}) override;
     std::string getEnumerationBase(DSObjectType type, int index) override;
     std::string getEnumerationFilter(DSObjectType type) override;
@@ -65,7 +68,7 @@ public:
     ADObject getEnumerationObject(const ADObject& entry, std::string_view category,
                                   CacheOps ops) override;
 
-    // No object when several accounts of one domain match.
+    // Returns a null object when several accounts of one domain match.
     ADObject findByFilter(const std::string& filter, std::string_view category,
                           CacheOps ops) override;
     ADObject findExtByFilter(const std::string& filter, std::string_view category, CacheOps ops,
@@ -89,18 +92,19 @@ private:
     static bool isAccount(std::string_view category) {
         return category == AD_USER_CATEGORY || category == AD_GROUP_CATEGORY;
     }
-    // The values of one of the zone's lists, as the zone object has them now.
+    // Returns the current values of a multi-valued setting of the zone object.
     std::vector<std::string> zoneValues(const char* attribute);
     bool isInZoneDomains(const ADObject& account);
     std::string searchBaseIn(const std::string& domain);
-    // The accounts that match, from the first of the zone's domains that has any not in `except`.
+    // Searches the zone's domains in order, and returns the matches of the first domain that has
+    // any. Accounts in `except` do not count.
     ADObjectList searchDomains(const std::string& filter, std::string_view category, CacheOps ops,
                                const GuidList& except);
     ADObject withUnixData(const ADObject& account, const ADBindPtr& binding, SfuFamily family);
     ADObject write(const ADObject& account, const ADBindPtr& binding, Modification modification,
                    SfuFamily family);
 
-    // The family of an account that has neither: the one that was last written.
+    // The family for accounts that have neither: the family of the last successful write.
     std::atomic<SfuFamily> m_family;
     Snapshot<SfuSettings> m_settings;
 };

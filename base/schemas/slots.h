@@ -1,4 +1,4 @@
-// What this folder asks of the name service. It is not called under a lock.
+// The upward call from this folder into the name service. It is never made under a lock.
 #pragma once
 
 #include "base/cache/cache_ops.h"

@@ -3,7 +3,7 @@
 
 namespace zorv {
 
-// From then on `createSchema` knows the zone formats of this folder.
+// Registers the zone formats of this folder with `createSchema`, and their attribute lists.
 void startSchemas();
 
 }  // namespace zorv

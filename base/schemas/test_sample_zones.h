@@ -1,4 +1,5 @@
-// For tests: the zones of the sample domain, read and changed behind our own code's back.
+// For tests: reads and changes the zones of the sample domain directly in the controller's
+// database.
 #pragma once
 
 #include <algorithm>
@@ -17,14 +18,14 @@ inline std::string sampleZoneDN(const std::string& name) {
 inline constexpr char SAMPLE_DATABASE[] =
     " -H /mnt/private/sam.ldb --configfile=/mnt/etc/smb.conf ";
 
-// Records without a changetype add an entry.
+// Applies LDIF to the sample domain. A record without a changetype adds an entry.
 inline void applyLdif(const std::string& ldif) {
     outputOf(std::string("$ON_DC1 ldbmodify") + SAMPLE_DATABASE + "2>&1 <<'END'\n" + ldif +
              "\nEND");
 }
 
-// The sorted lines of LDIF, those of DNs included, that `ldbsearch` shows for the entries at and
-// below `base`.
+// Returns the LDIF lines, including the DNs, that `ldbsearch` prints for the entries at and below
+// `base`. The lines are sorted.
 inline std::vector<std::string> ldbSearch(const std::string& base, const std::string& attributes,
                                           const std::string& filter = "(objectClass=*)") {
     const std::string ldif =
@@ -35,7 +36,7 @@ inline std::vector<std::string> ldbSearch(const std::string& base, const std::st
     return lines;
 }
 
-// The value of an attribute that the entry has once, as `ldbsearch` shows it.
+// Returns the value of a single-valued attribute, as `ldbsearch` prints it.
 inline std::string ldbValue(const std::string& dn, const std::string& attribute) {
     for (const std::string& line : ldbSearch(dn, "-s base " + attribute))
         if (line.starts_with(attribute + ": ")) return line.substr(attribute.size() + 2);

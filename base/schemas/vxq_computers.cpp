@@ -24,7 +24,7 @@ namespace {
 
 constexpr int ZONE_EXISTS = 5;
 
-// The zone, and then its containers.
+// Builds the objects of a computer zone: the zone first, then its containers.
 ADObjectList newComputerZone(const std::string& dn, const SID& computer,
                              const ADObject& prototype) {
     const ADObject zone(dn);
@@ -50,7 +50,7 @@ ADObject fetchAncestor(const std::string& dn) {
     return dcBinding()->fetch(dn, getZoneObjectAttributes(), defaultOps);
 }
 
-// No object when none is found.
+// Returns the zone that contains the extension object, or a null object when none is found.
 ADObject zoneAbove(const std::string& extensionDN) {
     for (std::string dn = DN::parent(extensionDN); !startsWith(dn, "DC=", Case::ignored);
          dn = DN::parent(dn)) {

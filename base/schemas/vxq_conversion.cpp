@@ -26,7 +26,7 @@ bool isItemOf(Holder holder, const SchemaAttrMapping& mapping) {
     return mapping.keywordItem && mapping.targetHeld == (holder == Holder::target);
 }
 
-// Null when no row has such an item.
+// Returns the row for the item `name`, or null when there is none.
 const SchemaAttrMap::value_type* findItemRow(const SchemaAttrMap& rows, Holder holder,
                                              std::string_view name) {
     const auto row = std::ranges::find_if(rows, [&](const auto& row) {
@@ -80,7 +80,8 @@ void loadItems(const SchemaAttrMap& rows, const ADAttribute& items, const ADObje
     for (auto& [attribute, values] : loaded) setClean(target, attribute, std::move(values));
 }
 
-// Returns false for an entry that is complete as the directory has it.
+// Parses an entry of a NIS map. Returns false for an RFC 2307 netgroup, which needs no further
+// loading.
 bool loadNisEntry(const NisMap& map, const ADObject& entry) {
     if (entry.getString(PN::AD_DISPLAYNAME) == marker::RFC_2307_NETGROUP &&
         map.type == ExtType::netgroup) {
@@ -113,7 +114,8 @@ void namePlaceholder(const ADObject& placeholder) {
     LOG(logger, DEBUG, "extended fake object %s", dnOf(placeholder).c_str());
 }
 
-// The items of the zone attributes that `target` has, dirty when one of those is.
+// Builds the items for the zone attributes of `target`. The result is dirty when one of these
+// attributes is.
 ADAttribute itemsFrom(const SchemaAttrMap& rows, Holder holder, const ADObject& target) {
     ADAttribute items;
     bool dirty = false;
@@ -134,7 +136,8 @@ void copyWithDirtyMark(const ADAttribute& from, ADAttribute& to) {
     if (!from.isDirty()) to.setClean();
 }
 
-// Keeps the items of other names, which other tools may have written.
+// Replaces the stored items that have the names of `items`. Other items stay, since other tools may
+// have written them.
 void replaceItems(ADAttribute& stored, const ADAttribute& items) {
     std::set<std::string_view> names;
     for (const std::string& text : items) names.insert(splitItem(text).name);

@@ -1,4 +1,4 @@
-// Pieces of the filters that find extension objects. All of these escape their arguments.
+// Building blocks of the LDAP filters that find extension objects. Names and DNs are escaped.
 #pragma once
 
 #include <cstdint>
@@ -9,24 +9,27 @@
 
 namespace zorv {
 
-// The marker of a category's extension objects with "*" for its version. Throws BadDataException
-// for a category that has none.
+// Returns the displayName of a category's extension objects, with "*" in place of the version.
+// Throws BadDataException for a category without extension objects.
 std::string getZoneDisplayNamePrefix(std::string_view category);
-// "(displayName=" that ")".
+// Returns the filter that matches all extension objects of `category`.
 std::string markerTest(std::string_view category);
-// `test`, for extension objects of the category alone.
+// Returns the filter `test`, restricted to the extension objects of `category`.
 std::string withMarkerTest(std::string_view test, std::string_view category);
 
-// "uid" or "gid". Throws BadDataException for a category without ids.
+// Returns the name of the category's id item, "uid" or "gid". Throws BadDataException for a
+// category without ids.
 const char* getExtensionIdName(std::string_view category);
-// Tests that `start` ("uidNumber=") is followed by the id. From 2^31 on that may be stored signed.
+// Returns the filter made of `start` (such as "uidNumber=") and `id`. For an id of 2^31 or more it
+// also matches the signed form.
 std::string idTest(std::string_view start, uint32_t id);
 
-// Tests that an extension object is linked to the SID.
+// Returns the filter for the extension objects whose "parentLink" item is `sid`.
 std::string makeParentLinkFilter(const SID& sid);
-// The same for the SID of `target` and each one in its sIDHistory.
+// Returns that filter for the SID of `target` and for each SID in its sIDHistory.
 std::string makeParentLinkFilter(const ADObject& target);
-// Tests that an extension object is managed by the DN, or passes `parentLinkFilter`.
+// Returns the filter for the extension objects whose managedBy is `dn` or that match
+// `parentLinkFilter`.
 std::string makeManagedByFilter(std::string_view dn, std::string_view parentLinkFilter);
 
 }  // namespace zorv

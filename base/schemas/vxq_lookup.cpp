@@ -23,7 +23,7 @@ static LogCategory logger("base.schema.vxq");
 
 namespace {
 
-// Logs an extension object that is of another type.
+// Returns whether `extension` is not of `type`, and logs it if so.
 bool extObjNotMatchedOrUnknown(const ADObject& extension, ExtType type) {
     if (type != ExtType::none && appliedExtType(extension) == type) return false;
     LOG(logger, DEBUG, "Ext Obj (GUID:%s, DN:%s) does not match %d or unknown.",
@@ -31,7 +31,8 @@ bool extObjNotMatchedOrUnknown(const ADObject& extension, ExtType type) {
     return true;
 }
 
-// Empty when `name` names no account.
+// Returns the filter for the extension objects of the account `name`, or an empty string when
+// `name` has neither a SID nor an extended DN.
 std::string linkTest(const std::string& name, bool withManagedBy) {
     const SID sid(name);
     const bool isExtendedDN = name.starts_with('<') && name.find(';') != name.npos;
@@ -49,7 +50,7 @@ std::string linkTest(const std::string& name, bool withManagedBy) {
     return makeManagedByFilter(object.dn(), makeParentLinkFilter(sid));
 }
 
-// Empty when none of `names` names an account.
+// Joins the `linkTest` filters of all `names`. Returns an empty string when there are none.
 std::string anyLinkTest(const std::vector<std::string>& names, bool withManagedBy) {
     std::string tests;
     int count = 0;
@@ -102,7 +103,8 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
     return matchExtension(target.dn(), type, category, candidates);
 }
 
-// No object when the index has none, or when that was deleted, moved or linked to another target.
+// Fetches the extension object that the index has for `target`. Returns a null object when the
+// index has none, or when that object was deleted, moved or linked to another target.
 ADObject VXQSchema::fetchIndexedExtension(const ADObject& target, const std::string& container,
                                           VEDezurBinding& binding, CacheOps ops) {
     const Guid guid = ExtensionObjectHelper::instance().indexOf(target, getZoneLevel());
@@ -219,7 +221,7 @@ ADObjectList VXQSchema::getExtensionObjects(const std::vector<std::string>& name
                          .scope = Scope::oneLevel,
                          .paged = paged},
                         ops);
-    // Only the objects that the agent has prepared have these already.
+    // These attributes are already set only on objects that the agent has prepared.
     for (const ADObject& extension : extensions) {
         markExtensionsApplied(extension);
         if (!extension.attributeExists(PN::ZORV_MANAGEDBY))

@@ -1,8 +1,8 @@
 // The product's own zone format; docs/zones.md describes what it stores. An extension object is a
-// serviceConnectionPoint in one of the zone's containers. Its displayName says of which kind it is,
-// its "parentLink" item holds the SID of its target, and its other items are the Unix data.
+// serviceConnectionPoint in one of the zone's containers. Its displayName gives its type, its
+// "parentLink" item holds the SID of its target, and its other items hold the Unix data.
 //
-// All other schemas derive from this one. What each operation promises is in ExtSchema.
+// All other schemas derive from this class. ExtSchema documents the overridden operations.
 #pragma once
 
 #include <atomic>
@@ -21,7 +21,7 @@ class VXQSchema : public ExtSchema {
 public:
     VXQSchema(int version, std::string schemaName, std::string zoneDN, int zoneLevel);
 
-    // What extension objects are fetched with.
+    // Returns the attributes to fetch for an extension object.
     static const AttributeList& getExtensionAttributes();
 
     // vxq_schema.cpp: the kinds of objects.
@@ -32,13 +32,14 @@ public:
     void addMapAttributes(std::string_view category, AttributeList& names) const override;
     AttributeList getTypeAttributes(DSObjectType type) override;
     AttributeList getCategoryAttributes(std::string_view category) const;
-    // The map for the object's "_ExtensionsFilter", else for `type`, else for its own type. Throws
-    // BadDataException when that type has none.
+    // Returns the attribute map for the object's "_ExtensionsFilter" if that is set, else for
+    // `type`, else for the object's own type. Throws BadDataException when that type has no map.
     virtual const SchemaAttrMap& getExtensionAttrMap(const ADObject& object, ExtType type) const;
-    // Whether the item or directory attribute of this name gives several values.
+    // Returns whether the item or directory attribute `name` is mapped as multi-valued.
     bool isMultiValuedAttr(std::string_view name, ExtType type) const;
-    // The displayName of a new extension object for a user, group or computer; `version` 0 is that
-    // of this zone. Throws BadDataException for other objects.
+    // Despite its name, this returns the displayName for a new extension object of a user, group or
+    // computer. A `version` of 0 selects this zone's version. Throws BadDataException for other
+    // objects.
     std::string checkExtensionFilter(const ADObject& object, int version = 0) const;
 
     // vxq_zone.cpp: the zone and its containers.
@@ -50,8 +51,8 @@ public:
     // Leaves out the zones that have a NIS domain, which are SFU zones.
     ADObjectList getZoneList(const ADBindPtr& binding, std::string_view name = {}) override;
     std::string getZoneDomainIdMap(const ADObject& zone) const override;
-    // The zone's DN, from `catalog` or, when that fails, from `controller`. One of them may be
-    // null. Throws ZoneNotFoundException when the answer is that there is no such zone.
+    // Looks up the zone's DN through `catalog`, or through `controller` when that fails. One of the
+    // two may be null. Throws ZoneNotFoundException when the directory has no such zone.
     std::string searchZoneContainerInGCorDC(const ADBindPtr& catalog, const ADBindPtr& controller,
                                             CacheOps ops) const;
 
@@ -78,11 +79,12 @@ public:
                                   CacheOps ops) override;
     std::string getEnumerationBase(DSObjectType type, int index) override;
     void getDomainsOfForeignUsers(std::set<std::string>& domains) override;
-    // The objects right below `base`, through the agent's binding to the domain of `base`.
+    // Searches the direct children of `base`, through the agent's binding to the domain of `base`.
     ADObjectList findListByFilter(const std::string& filter, const std::string& base,
                                   const AttributeList& attributes, CacheOps ops);
-    // The first candidate of the wanted type, or of any type for ExtType::none; the further
-    // identities of a user count only then. A netgroup must be named in `searchText`.
+    // Returns the first candidate of the type `wanted`, or of any type for ExtType::none. A user's
+    // secondary extension objects ("altGuid") are accepted only for ExtType::none. A netgroup is
+    // accepted only when `searchText` has its name in the exact case.
     ADObject matchExtension(std::string_view searchText, ExtType wanted, std::string_view category,
                             const ADObjectList& candidates) const;
 
@@ -95,7 +97,7 @@ public:
     std::string makeExtensionKeywordFilter(std::string_view upn,
                                            std::string_view category) override;
     std::string getEnumerationFilter(DSObjectType type) override;
-    // Finds the extension objects that point to `target`.
+    // Returns the filter for the extension objects that point to `target`.
     std::string makeExtensionSearchFilter(const ADObject& target) const;
     SchemaSearch transformSchemaSearchFilter(std::string_view attribute, std::string_view filter,
                                              const AttributeList& requested = {}) override;
@@ -121,23 +123,23 @@ public:
                               const ADBindPtr& binding, IfExists ifExists) override;
     void updateSecDesc4Extension(const ADBindPtr& binding, const ADObject& target,
                                  const ADObject& extension) override;
-    // The GUID of the zone that holds a computer's extension object. When that cannot be learned,
-    // this schema's own zone.
+    // Returns the GUID of the zone that holds a computer's extension object. When that zone cannot
+    // be found, it returns the GUID of this schema's zone.
     std::string getZoneGuid(const ADObject& extension);
 
 protected:
-    // The object's "_ExtensionsFilter", or its own type when it has none.
+    // Returns the object's "_ExtensionsFilter", or the object's own type when that is not set.
     ExtType typeToExtend(const ADObject& object) const;
-    // Whether this level is passed over for the category. Logs when it is.
+    // Returns whether this zone is skipped for `category`, and logs it if so.
     bool skipsCategory(std::string_view category) const;
-    // `transformSchemaSearchFilter` with the attribute names that `rowsOf` gives for a type.
+    // Implements `transformSchemaSearchFilter` with the attribute maps that `rowsOf` returns.
     SchemaSearch transformFilter(std::string_view attribute, std::string_view filter,
                                  const AttributeList& requested,
                                  const std::function<const SchemaAttrMap&(ExtType)>& rowsOf);
-    // Whether the filter tests that "_UnixName" is present. Logs when it does.
+    // Returns whether `filter` contains "(_UnixName=*)", and logs it if so.
     static bool asksForAnyUnixName(std::string_view attribute, std::string_view filter);
-    // For formats whose extension objects are the accounts: the type of a filter that tests for
-    // the category or class of users or groups.
+    // Returns the user or group type when `filter` tests for that category or class, else nothing.
+    // It serves the formats in which an account is its own extension object.
     static std::optional<DSObjectType> accountTypeIn(std::string_view filter);
 
     // Only constructors change these.
@@ -153,7 +155,8 @@ protected:
     AttributeList m_extensionAttributes = getExtensionAttributes();
 
 private:
-    // Whether extension objects may point to their targets with managedBy alone, as in version 2.
+    // Returns whether extension objects may name their targets by managedBy alone, as they do in
+    // zones of version 2.
     bool isVersion2Compatible() const;
     std::string lookUpZoneDN(const ADBindPtr& binding, bool verify);
     // Searches a container right below the zone, also when the zone has been moved or renamed.
@@ -166,15 +169,15 @@ private:
                                            const ADBindPtr& searched);
 
     std::atomic<bool> m_version2Zone;
-    // The zone object has been read, and `m_version2Zone` is what it says.
+    // True once `m_version2Zone` has been set from the zone object.
     std::atomic<bool> m_zoneVersionKnown{false};
 
     std::mutex m_zoneGuidMutex;
-    // By the DN of a computer's extension object.
+    // The results of `getZoneGuid`, keyed by the DN of the computer's extension object.
     std::map<std::string, std::string> m_zoneGuids;
 };
 
-// For a host that has not joined: lists the zones of all formats.
+// The schema of a host that has not joined a zone. It lists the zones of all formats.
 class VXQSchemaGeneric final : public VXQSchema {
 public:
     VXQSchemaGeneric();

@@ -52,7 +52,7 @@ ADObject fetchZone(const std::string& dn, const ADBindPtr& catalog, const ADBind
     return fetchThrough(controller, dn, getZoneObjectAttributes(), ops);
 }
 
-// What stands before the zone's DN in the DN of a category's container.
+// Returns the RDNs that precede the zone's DN in the DN of a category's container.
 std::string containerPrefix(std::string_view category, std::string_view mapName) {
     static constexpr struct {
         std::string_view category;
@@ -76,8 +76,8 @@ std::string containerPrefix(std::string_view category, std::string_view mapName)
     return (name.empty() ? "" : "CN=" + DN::escapeDNString(name) + ",") + "CN=NisMaps,";
 }
 
-// When no zone has the map, where the most general zone would have it. Throws when a zone that may
-// have the map could not be read.
+// Returns the map's container in the nearest zone that has it, or else its would-be DN in the most
+// general zone. Throws when a zone that may have the map could not be read.
 std::string nearestMapContainer(const std::string& prefix) {
     std::string candidate;
     const auto zones = loadedZoneHierarchy();
@@ -112,7 +112,7 @@ std::string VXQSchema::getZoneContainer(const ADBindPtr& binding, bool verify) {
         throw NotFoundException("Zone " + name + " not found", 0);
     }
 
-    // What the join left stands in for the directory, but is not remembered: the zone may have
+    // The DN that the join saved is the fallback. It is not remembered, since the zone may have
     // moved.
     const std::string saved =
         getZoneLevel() == JOINED_ZONE_LEVEL ? loadSettingWithDefault("zonename", "") : "";

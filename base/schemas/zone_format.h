@@ -12,12 +12,12 @@ inline constexpr char USER[] = "$ZorvUserVersion";
 inline constexpr char GROUP[] = "$ZorvGroupVersion";
 inline constexpr char LOCAL_USER[] = "$ZorvLocalUserVersion";
 inline constexpr char LOCAL_GROUP[] = "$ZorvLocalGroupVersion";
-// These two are whole markers.
+// These two markers include their version.
 inline constexpr char COMPUTER_ZONE[] = "$ZorvComputerZoneVersion1";
 inline constexpr char RFC_2307_NETGROUP[] = "$ZorvNetgroupVersion2";
 }  // namespace marker
 
-// The items that code asks for by name. All others are only in the attribute maps.
+// The names of the items that the code uses directly. The others appear only in the attribute maps.
 namespace item {
 inline constexpr char UID[] = "uid";
 inline constexpr char GID[] = "gid";
@@ -33,7 +33,7 @@ inline constexpr char DOMAIN_ID_MAP[] = "sid2iddomainmap";
 // names of the extension objects.
 inline constexpr int FIRST_HIERARCHICAL_VERSION = 6;
 
-// Leaves out the entries that `isConflictEntry` is true for.
+// The LDAP filter that excludes replication conflicts; see `isConflictEntry`.
 inline constexpr char NO_CONFLICT_FILTER[] = "(!(CN=\\01*))";
 
 }  // namespace zorv

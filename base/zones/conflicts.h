@@ -1,5 +1,6 @@
-// A zone may give away a Unix name or id that a zone beyond it has given to another object. The
-// nearer zone wins, and the other object has no Unix identity on this host.
+// Detects conflicts between the zones of a hierarchy. When two zones give the same Unix name or id
+// to different objects, the nearer zone wins, and the object of the more distant zone gets no Unix
+// identity on this host.
 #pragma once
 
 #include <string_view>
@@ -8,17 +9,19 @@
 
 namespace zorv {
 
-// The levels that an object has its id and its name from; -1 for what it lacks.
+// The zone levels from which an object got its Unix id and its Unix name. A level is -1 when the
+// object has no such value.
 struct IdentityLevels {
     int id = -1;
     int name = -1;
 };
 
-// "_Gid" for groups, "_Uid" for all others.
+// Returns the name of the attribute that holds the Unix id: "_Gid" for groups, otherwise "_Uid".
 const char* idAttributeOf(std::string_view category);
 
-// Whether a level before those in `from` has an extension object, not among `own`, with the id or
-// the name of `object`. Throws when a level could not be asked.
+// Returns whether a zone nearer than the levels in `from` gives the Unix id or name of `object` to
+// another object. The extension objects in `own` belong to `object` and do not count. Throws when a
+// zone could not be searched.
 bool conflictsWithNearerZone(const ZoneHierarchy& zones, const ADObject& object,
                              std::string_view category, IdentityLevels from, CacheOps ops,
                              const GuidList& own = {});

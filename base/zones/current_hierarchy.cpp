@@ -1,5 +1,5 @@
-// The hierarchy of this process: its first form, its loads, and what is remembered of it between
-// runs.
+// The hierarchy of this process: its initial form with only the joined zone, its loading, and the
+// settings that describe it to the next run.
 
 #include <ldap.h>
 
@@ -36,7 +36,7 @@ constexpr std::chrono::seconds RETRY_INTERVAL{30};
 
 class CurrentHierarchy final {
 public:
-    // Null when none has been made.
+    // Returns null until the first hierarchy has been made.
     ZoneHierarchyPtr get() const {
         const std::lock_guard hold(m_mutex);
         return m_hierarchy;
@@ -47,7 +47,7 @@ public:
         m_hierarchy.swap(next);
     }
 
-    // Returns false, and changes nothing, when another one has taken the place of `expected`.
+    // Publishes `next` if `expected` is still the current hierarchy. Returns whether it was.
     bool replace(const ZoneHierarchyPtr& expected, ZoneHierarchyPtr next) {
         const std::lock_guard hold(m_mutex);
         if (m_hierarchy != expected) return false;
@@ -56,7 +56,7 @@ public:
     }
 
     Gate loading{"loading the zone hierarchy"};
-    // A load has found other zones, and no caller of `loadZoneHierarchy` has been told yet.
+    // True when a load has found changed zones and `loadZoneHierarchy` has not yet reported that.
     std::atomic<bool> changed{false};
 
 private:
@@ -127,7 +127,7 @@ std::string lastKey() {
     }
 }
 
-// With the zone's GUID, so that it says nothing once the host is in another zone.
+// The text includes the zone's GUID, so that it no longer matches once the host is in another zone.
 std::string kindText(ZoneKind kind) {
     return (kind == ZoneKind::classic ? "classic:" : "hierarchical:") +
            loadSettingWithDefault("zone", "");
@@ -152,7 +152,8 @@ bool publish(const ZoneChain& chain, const ZoneHierarchyPtr& before) {
         return false;
     resetAttributeLists();
 
-    // The caches are the daemon's, so another program must not take the news of a change from it.
+    // Only the daemon saves the key. If another program did, the daemon would miss the change and
+    // not flush its caches.
     const JoinedDomainPtr agent = joinedDomain();
     if (!agent || !agent->isDaemon) return true;
     if (chain.isBroken) stopAgentIfConfigured();
@@ -160,7 +161,7 @@ bool publish(const ZoneChain& chain, const ZoneHierarchyPtr& before) {
     return true;
 }
 
-// Loads unless the hierarchy, perhaps by another thread's load, has the wanted property.
+// Loads the hierarchy unless `isGoodEnough` holds for it, perhaps after another thread's load.
 ZoneHierarchyPtr loadUnless(bool (ZoneHierarchy::*isGoodEnough)() const) {
     if (current().loading.isOccupied()) LOG(logger, DEBUG, "Waiting others loading Zone hierarchy");
     const Gate::Pass pass = current().loading.enter(Deadline::after(LOAD_WAIT));
@@ -191,7 +192,8 @@ ZoneHierarchyPtr loadedZoneHierarchy() {
         return hierarchy->isLoaded() ? hierarchy : loadUnless(&ZoneHierarchy::isLoaded);
     } catch (const ZORVException& error) {
         if (isConnectionFailure(error)) throw;
-        // Callers take other errors, such as "zone not found", for an answer about their object.
+        // Callers would take other errors, such as "zone not found", to mean that their object does
+        // not exist.
         throw LDAPException(std::string("The zone hierarchy is not loaded: ") + error.what(),
                             LDAP_UNAVAILABLE);
     }

@@ -50,7 +50,7 @@ const ADObject& currentEntry(const SessionLevel& level) {
     return level.pagedSearch->objects.at(*level.pageBuffer);
 }
 
-// How a walk starts each of the schema's searches.
+// Steps through the entries of all of a schema's searches.
 struct Walk {
     ExtSchema& schema;
     DSObjectType type;
@@ -94,8 +94,8 @@ struct Walk {
     }
 };
 
-// Goes on with the schema's next search, or throws the error that is being handled again when the
-// walk would be incomplete without this search.
+// Called from a catch block. Moves on to the schema's next search when the failed one was refused
+// at its start; otherwise rethrows, since the enumeration would be incomplete.
 void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report) {
     const bool hasBegun = level.pagedSearch != nullptr;
     dropSearch(level);
@@ -119,7 +119,7 @@ bool isShown(const ADObject& candidate, DSObjectType type) {
     return false;
 }
 
-// The object of the current entry, unless a listing leaves it out.
+// Returns the object of the current entry, or a null object when listings leave it out.
 ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type) {
     const ADObject entry = currentEntry(level);
     try {
@@ -144,7 +144,7 @@ void throttlePopulation() {
     std::this_thread::sleep_for(std::chrono::milliseconds(pause));
 }
 
-// Returns whether the entry stands for an object.
+// Stores the user or group of `entry` in the cache. Returns false when the entry has none.
 bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
                  const ExtSchema::PopulateObserver& observer) {
     const char* category = type == DSObjectType_Group ? AD_GROUP_CATEGORY : AD_USER_CATEGORY;

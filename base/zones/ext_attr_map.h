@@ -1,4 +1,5 @@
-// The account attributes of AIX and HP-UX that a Unix profile can carry beside the usual ones.
+// Tables of the AIX and HP-UX account attributes that a Unix profile can carry in addition to the
+// fields of the passwd and group files.
 #pragma once
 
 #include <span>
@@ -12,7 +13,7 @@ class ExtAttrMap final {
 public:
     enum class Kind { number, boolean, text };
 
-    // The `defaultValue` of an attribute that has none.
+    // The value of `Entry::defaultValue` for an attribute without a default.
     static constexpr std::string_view NO_DEFAULT = "vxq_no_default";
 
     struct Entry {
@@ -22,7 +23,7 @@ public:
         std::string_view attribute;
         Kind kind;
         bool listValued;
-        // Only the profiles of local users carry it.
+        // True when only the profiles of local users carry the attribute.
         bool localOnly;
         std::string_view defaultValue = NO_DEFAULT;
     };
@@ -31,7 +32,7 @@ public:
     static const ExtAttrMap& hpuxUserAttrs();
     static const ExtAttrMap& aixGroupAttrs();
 
-    // In the order of the keys.
+    // Iterates over the entries, sorted by `key`.
     auto begin() const { return m_entries.begin(); }
     auto end() const { return m_entries.end(); }
     const std::vector<std::string>& attributeNames() const { return m_attributeNames; }

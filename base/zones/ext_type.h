@@ -1,4 +1,5 @@
-// The kinds of zone data, and the attributes by which an object says which kind it wants or has.
+// The types of zone data, and the attributes that say which type an object is being extended with
+// ("_ExtensionsFilter") or has been extended with ("_ExtensionsApplied").
 #pragma once
 
 #include <string>
@@ -8,8 +9,8 @@
 
 namespace zorv {
 
-// The numbers are stored in the cache and its indexes. They are not those of DSObjectType.
-// `user`, `computer` and `group` also serve as bits.
+// These numbers are stored in the cache and its indexes, and differ from those of DSObjectType.
+// `user`, `computer` and `group` are also used as bits.
 enum class ExtType : int {
     none = 0,
     user = 1,
@@ -36,7 +37,7 @@ enum class ExtType : int {
     auUser = 23,
     automount = 24,
     automountMap = 25,
-    // From here on, the settings of a zone itself.
+    // The remaining types stand for the settings of a zone object.
     anyZone = 26,
     classic2Zone = 28,
     classicSfuZone = 29,
@@ -49,24 +50,26 @@ enum class ExtType : int {
     hierarchicalSfuZone = 36,
 };
 
-// What the displayName of every zone begins with. The zone's version follows.
+// The displayName of every zone is this prefix followed by the zone's version.
 inline constexpr std::string_view ZONE_MARKER_PREFIX = "$ZorvZoneVersion";
 
-// The description of a zone's type for reports; "Unknown Zone Type" for other types.
+// Returns the description of a zone type for reports, or "Unknown Zone Type" for any other type.
 std::string getZoneTypeName(ExtType type);
-// Whether a host that joins a zone of this type is governed by roles and parent zones.
+// Returns whether zones of this type have roles and parent zones.
 bool isHierarchicalType(ExtType type);
 
-// The type that the object is being extended with: its "_ExtensionsFilter".
+// Returns the object's "_ExtensionsFilter", which is the type that it is being extended with.
 ExtType wantedExtType(const ADObject& object);
-// The type of an extension object, or the types that were applied to an extended object: its
-// "_ExtensionsApplied".
+// Returns the object's "_ExtensionsApplied". For an extension object that is its own type; for an
+// extended object it has the bits of all types that were applied.
 ExtType appliedExtType(const ADObject& object);
-// Whether `type` is `mask`, or one of the two where `mask` has the bits of user and computer.
+// Returns whether `type` equals `mask`. A mask with the bits of both `user` and `computer` matches
+// either of the two.
 bool matchesExtType(ExtType mask, ExtType type);
 
-// Sets "_ExtensionsFilter" on the object that a handle refers to, and removes it from the object
-// that the handle refers to at the end of the scope: extending an object replaces it.
+// Sets "_ExtensionsFilter" on an object for the length of a scope. It keeps a reference to the
+// caller's handle, because extending an object makes the handle refer to a new object, from which
+// the attribute must then be removed.
 class ScopedExtensionsFilter final {
 public:
     ScopedExtensionsFilter(const ADObject& handle, ExtType type);

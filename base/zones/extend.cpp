@@ -21,7 +21,7 @@ static LogCategory logger("base.zonehier");
 
 namespace {
 
-// What the levels that were read so far say of one object.
+// The zone data of one object, merged from the levels that have been read so far.
 class Profile final {
 public:
     explicit Profile(const ADObject& object);
@@ -35,7 +35,7 @@ public:
     ExtType type;
 
 private:
-    // Gets the data of each level in turn, so that the later level wins here.
+    // A scratch copy into which each level's data is loaded, overwriting the previous level's.
     const ADObject m_work;
 };
 
@@ -49,7 +49,8 @@ void forgetExtensions(const ADObject& object) {
 
 Profile::Profile(const ADObject& object) : type(wantedExtType(object)), m_work(object.clone()) {
     ADObjectHelper::instance().removeRequiredAttrs(m_work);
-    // Not required, but a hash that the zone has dropped must not go on opening the account.
+    // The hash is not a required attribute, but one that the zone has dropped must no longer open
+    // the account.
     m_work.erase(PN::ZORV_ALTPASSWORDHASH);
     // A computer is extended twice, and the second time must keep the record of the first.
     if (object.category() != AD_COMPUTER_CATEGORY) forgetExtensions(m_work);
@@ -108,8 +109,8 @@ bool hasValidIds(const ADObject& object) {
     return true;
 }
 
-// An object keeps the identity that it has in the cache while a zone that it may have come from is
-// missing. One whose data has been removed from the zones that can be read loses it.
+// Throws while a zone is missing that the object's identity may have come from, so that the cached
+// identity is kept. An object whose data was removed from the readable zones loses its identity.
 void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
                                   const ADObject& merged) {
     if (!object.attributeExists(PN::ZORV_UNIXNAME, true)) return;
@@ -136,7 +137,7 @@ bool isNameTooLong(const std::string& name) {
     return true;
 }
 
-// The object as the directory has it, in the place of a copy that still has zone data.
+// Returns `object` without its former zone data, read again from the directory if possible.
 ADObject withoutZoneData(const ADObject& object, const ADBindPtr& binding) {
     LOG(logger, DEBUG, "extension object has been deleted.  Refetch original");
     const BindingPtr caching = asCachingBinding(binding);

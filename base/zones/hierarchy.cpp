@@ -1,4 +1,4 @@
-// What a hierarchy can tell. Loading and publishing one is in current_hierarchy.cpp.
+// The queries of ZoneHierarchy. Loading and publishing are in current_hierarchy.cpp.
 
 #include "base/zones/hierarchy.h"
 

@@ -4,7 +4,8 @@
 //   const auto zones = loadedZoneHierarchy();
 //   for (const ExtSchemaPtr& schema : zones->schemas()) ...
 //
-// A ZoneHierarchy never changes. Take it once for an operation; a load publishes a new one.
+// A ZoneHierarchy is an immutable snapshot; each load publishes a new one. Take it once per
+// operation.
 #pragma once
 
 #include <functional>
@@ -18,19 +19,19 @@
 
 namespace zorv {
 
-// A host without a zone counts as `classic` once that is known. `notLoaded` must never be treated
-// as `classic`: the rules of classic zones let in users that a hierarchical zone keeps out.
+// After the load, a host without a zone counts as `classic`. `notLoaded` must never be treated as
+// `classic`, because classic zones admit users that a hierarchical zone keeps out.
 enum class ZoneKind { notLoaded, classic, hierarchical };
 
 class ZoneHierarchy final {
 public:
     struct Contents {
-        // By level. The computer zone's may be null, the joined zone's is not.
+        // The schema of each level. Level 0 is null without a computer zone; level 1 is never null.
         std::vector<ExtSchemaPtr> levels;
         ZoneKind kind = ZoneKind::notLoaded;
         bool complete = false;
-        // The level at which the nearest zone belongs that could not be read or has an unknown
-        // schema. The zones beyond it still have their places in `levels`.
+        // The level of the nearest zone that could not be read or has an unknown schema. More
+        // distant zones that could be read are still in `levels`.
         std::optional<int> missingLevel{};
         ADObject zone{nullptr};
         ADObject computerZone{nullptr};
@@ -41,53 +42,57 @@ public:
 
     ZoneKind kind() const { return m_contents.kind; }
     bool isLoaded() const { return kind() != ZoneKind::notLoaded; }
-    // False also when it is not loaded.
+    // Returns false as long as the hierarchy is not loaded.
     bool isHierarchical() const { return kind() == ZoneKind::hierarchical; }
-    // Whether all levels could be read. Nothing may be deleted because an incomplete hierarchy
-    // lacks it.
+    // Returns whether all zones and the computer object could be read. Callers must not delete
+    // anything because it is absent from an incomplete hierarchy.
     bool isComplete() const { return m_contents.complete; }
-    // Whether a zone is part of the hierarchy but could not be read, or has an unknown schema.
+    // Returns whether a zone of the hierarchy is missing: it could not be read, or has an unknown
+    // schema.
     bool lacksZone() const { return m_contents.missingLevel.has_value(); }
-    // Whether such a zone belongs at `level` or nearer, so that it may override what `level` says.
+    // Returns whether a missing zone is at `level` or nearer, and so might override the data of
+    // `level`.
     bool lacksZoneUpTo(int level) const { return lacksZone() && *m_contents.missingLevel <= level; }
-    // To be called before "no zone has it" becomes an answer. When a zone is lacking, this throws
-    // an exception that `isConnectionFailure` accepts.
+    // Throws an exception that `isConnectionFailure` accepts when a zone is missing. Call it before
+    // answering that no zone has `sought`, which names the object in the message.
     void requireAllZones(std::string_view sought) const;
 
-    // Null for level 0 of a host without a computer zone. Throws SystemException beyond the deepest
-    // level.
+    // Returns the schema of `level`, which is null for level 0 of a host without a computer zone.
+    // Throws SystemException for a level beyond the deepest.
     const ExtSchemaPtr& getSchema(int level) const;
-    // The schemas that there are, the nearest zone first.
+    // Returns all non-null schemas, the nearest zone first.
     const std::vector<ExtSchemaPtr>& schemas() const { return m_schemas; }
-    // The deepest level; 1 as long as it is not loaded.
+    // Returns the deepest level. It is 1 until the hierarchy is loaded.
     int getSchemaDepth() const { return static_cast<int>(m_contents.levels.size()) - 1; }
-    // The level of a schema; -1 when it is none of this hierarchy.
+    // Returns the level of `schema`, or -1 when it does not belong to this hierarchy.
     int getSchemaDepth(const ExtSchema& schema) const;
 
-    // Copies of the objects as they were at the load; no object when there is none.
+    // These return copies of the objects as they were at the load, or a null object when the host
+    // has no such object.
     ADObject zone() const;
     ADObject computerZone() const;
     ADObject computer() const;
 
-    // The level whose zone holds the extension object of a user or group, -1 when none does. For
-    // other objects 1. Always -1 without a zone, and as long as it is not loaded.
+    // Returns the level of the zone that holds the extension object of a user or group, or -1 when
+    // no zone of the hierarchy holds it. Returns 1 for other extension objects. Always returns -1
+    // on a host without a zone and before the load.
     int getZoneDepth(const ADObject& extension) const;
-    // Appends the attributes that the zones need of objects of the category, unless `names` has
-    // them.
+    // Appends to `names` the directory attributes that any zone needs of objects of `category`,
+    // without duplicates.
     void addZoneAttributes(std::string_view category, AttributeList& names) const;
-    // The prefix ids that the zones give to a domain, with commas between them.
+    // Returns the prefix ids that the zones assign to `domain`, separated by commas.
     std::string getDomainIdFromMap(std::string_view domain) const;
-    // A line for each zone, the most general one first.
+    // Returns a report with one line for each zone, the most general zone first.
     std::string getZoneInformation(bool withType) const;
 
     bool isHierarchicalZone(const ADObject& zone) const;
     // Asks the directory whether the joined zone is hierarchical.
     bool isZoneHierarchical(const ADBindPtr& binding) const;
-    // Empty when the joined zone has no parent.
+    // Returns the DN of the joined zone's parent, or an empty string when it has none.
     std::string getParentZoneDN() const;
 
-    // Multi-factor authentication. Until the load, the rules of hierarchical zones hold unless the
-    // last load found a classic zone.
+    // The settings for multi-factor authentication. Before the load, the rules of hierarchical
+    // zones apply unless the last load, perhaps in an earlier run, found a classic zone.
     bool isMfaEnabled() const;
     std::string getMfaCloudUrl() const;
     std::string getMfaTenantId() const;
@@ -101,28 +106,33 @@ private:
 
 using ZoneHierarchyPtr = std::shared_ptr<const ZoneHierarchy>;
 
-// The hierarchy as it is now; never null. Until the load it has the joined zone alone, made from
-// the settings "schema" and "zone" or else from "quorad.default.schema". Only that default schema
-// is handed `binding`. Throws BadDataException when neither names a schema.
+// Returns the current hierarchy, never null. Before the load it has only the joined zone, whose
+// schema is made from the settings "schema" and "zone", or else from "quorad.default.schema".
+// `binding` is used only to load the mappings of that default schema. Throws BadDataException when
+// neither source names a schema.
 ZoneHierarchyPtr getZoneHierarchy(const ADBindPtr& binding = {});
-// The same for an answer that depends on all levels: loads the hierarchy if that has not happened
-// yet. When it cannot, it throws an exception that `isConnectionFailure` accepts.
+// Like `getZoneHierarchy`, but loads the hierarchy first if necessary. Use it for answers that
+// depend on all zones. When the load fails, it throws an exception that `isConnectionFailure`
+// accepts.
 ZoneHierarchyPtr loadedZoneHierarchy();
-// The kind of `getZoneHierarchy`, without making a schema.
+// Returns the kind of the current hierarchy. Unlike `getZoneHierarchy`, it never creates a schema.
 ZoneKind zoneKind();
-// What the last load found, also in an earlier run; `notLoaded` when there was none.
+// Returns the kind that the last load found, also in an earlier run of the agent, or `notLoaded`
+// when the zone has never been loaded.
 ZoneKind lastKnownZoneKind();
 
-// Reads the zones from the directory, unless a complete hierarchy is loaded. Returns whether they
-// are other zones than in the last run, so that the caches must be flushed. Throws, and leaves all
-// as it was, when the joined zone is gone or a controller could not be reached.
+// Reads the zones from the directory, unless a complete hierarchy is loaded already. Returns true
+// when the zones differ from those of the agent's last run; the caller must then flush the caches.
+// Throws, and changes nothing, when the joined zone no longer exists or no controller could be
+// reached.
 bool loadZoneHierarchy();
-// Loads it now, and again on the queue "bg-SECOND" until it is complete. Failures are logged.
-// `onLoaded` gets the result of each load that did not fail.
+// Loads the hierarchy now, and retries every 30 s on the queue "bg-SECOND" until it is complete.
+// Failures are logged. After each successful load, `onLoaded` gets the result of
+// `loadZoneHierarchy`.
 void loadZoneHierarchyUntilComplete(std::function<void(bool changed)> onLoaded);
 // Makes `contents` the hierarchy of this process, as the end of a load does.
 void publishZoneHierarchy(ZoneHierarchy::Contents contents);
-// Forgets all zones, for a host that was moved to another one.
+// Discards the hierarchy. It is called when the host has been moved to another zone.
 void clearZoneHierarchy();
 
 // Copies the multi-factor settings that `zone` lacks from its parent.

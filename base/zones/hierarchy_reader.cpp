@@ -47,7 +47,7 @@ void logZone(const char* role, const ADObject& zone) {
         zone.getString(PN::ZORV_ZONENAME).c_str(), zone.getString(PN::ZORV_SCHEMA).c_str());
 }
 
-// Null for a format that has no schema.
+// Returns null for a zone of the retired format.
 ExtSchemaPtr schemaOf(const ADObject& zone, const std::string& spec, int level) {
     ExtSchemaPtr schema = createSchema(spec, zone.dn(), level);
     if (schema) schema->setZoneName(zone.guid().toRealMSString(), false);
@@ -78,8 +78,8 @@ ZoneChain ChainReader::read() {
     return m_chain;
 }
 
-// The levels serve without it. A computer that has a user's profile can even be read only once they
-// are published, since its groups are looked up.
+// The hierarchy is usable without the computer object. A computer with a user profile cannot be
+// read at all before the hierarchy is published, since its groups have to be looked up.
 void ChainReader::readComputer() {
     try {
         m_chain.contents.computer = findComputer(nullptr, UseCache::yes);
@@ -99,7 +99,8 @@ void ChainReader::readComputerZone(const ADBindPtr& binding) {
     try {
         m_joined.loadZoneSettings(zone);
         const std::string format = zone.getString(PN::ZORV_SCHEMA);
-        // Its marker has no version: it has that of the hierarchical zones of its format.
+        // A computer zone's marker has no zone version, so that of the format's hierarchical zones
+        // is used.
         m_chain.contents.levels[COMPUTER_ZONE_LEVEL] =
             schemaOf(zone, format + (format == STANDARD_SCHEMA ? ":6" : ":7"), COMPUTER_ZONE_LEVEL);
         m_chain.contents.computerZone = m_zones[COMPUTER_ZONE_LEVEL] = zone;

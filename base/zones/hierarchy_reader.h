@@ -1,4 +1,4 @@
-// Reads the chain of zones from the directory. It changes nothing that others see.
+// Reads the chain of zones from the directory, without publishing it.
 #pragma once
 
 #include <string>
@@ -9,17 +9,18 @@ namespace zorv {
 
 struct ZoneChain {
     ZoneHierarchy::Contents contents;
-    // The GUIDs of the zones with ":" between them, the most general zone first.
+    // Identifies the chain: the GUIDs of its zones, separated by ":", the most general zone first.
     std::string key;
-    // The first level that takes no groups from its zone; beyond the deepest when there is none.
+    // The first level whose groups are not inherited. It is beyond the deepest level when no zone
+    // blocks the inheritance of groups.
     int firstLevelWithoutGroups = 0;
-    // A zone could not be used, or the parents form a circle. Otherwise `contents` lacks at most
-    // the computer.
+    // True when a zone could not be used or the parent links form a cycle. When it is false,
+    // `contents` lacks at most the computer object.
     bool isBroken = false;
 };
 
-// Starts at the joined zone. Throws when that is gone, and when a zone may exist but the directory
-// could not be asked for it.
+// Reads the joined zone, the computer zone and all parent zones. Throws when the joined zone no
+// longer exists, and when the directory could not be asked for a zone.
 ZoneChain readZoneChain(const ExtSchemaPtr& joinedSchema);
 
 }  // namespace zorv

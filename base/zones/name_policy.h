@@ -1,4 +1,4 @@
-// What holds for the Unix names and ids of all users and groups, whichever zone they come from.
+// The rules for the Unix names and ids of all users and groups, whichever zone they come from.
 #pragma once
 
 #include <optional>
@@ -9,19 +9,21 @@
 
 namespace zorv {
 
-// Whether the name of a user or group is on the configured ignore lists. These hold only in the
-// daemon. Throws ConfFileException while a list's file cannot be trusted or read.
+// Returns whether the name of a user or group is on one of the configured ignore lists. The lists
+// apply only in the daemon. Throws ConfFileException while a list's file cannot be trusted or read.
 bool ignoreUnixName(std::string_view name, DSObjectType type);
 
-// The length of the longest login name that is allowed; nothing when longer ones are not refused.
+// Returns the greatest allowed length of a login name, or nothing when
+// "quorad.user.name.max.exceed.disallow" is false.
 std::optional<size_t> loginNameLimit();
 
 // Turns a user or group that would be root, by name or by id, into "nobody", unless
 // "nss.squash.root" is false.
 void squashRoot(const ADObject& object);
 
-// Replaces by "_" what would break a line of the passwd or group file: colons, line ends and NULs
-// in name, home directory, GECOS and shell. Returns whether nothing had to be changed.
+// Replaces colons, line ends and NULs in the Unix name, home directory, GECOS and shell by "_",
+// since they would break a line of the passwd or group file. Returns true when nothing was
+// replaced.
 bool attributeSanityCheck(const ADObject& object);
 
 }  // namespace zorv

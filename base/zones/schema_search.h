@@ -1,4 +1,4 @@
-// A name-service search, put into the terms of one zone format.
+// A search from a client of the name service, translated for one zone format.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,8 @@
 
 namespace zorv {
 
-// A comparison of Unix ids that the directory cannot make, since it keeps them inside texts.
+// A range test on a Unix id. The directory cannot evaluate it, because the id is stored inside a
+// text item.
 struct RangeTest {
     // "_Uid" or "_Gid".
     std::string rangeAttribute;
@@ -25,14 +26,14 @@ struct SchemaSearch {
     // The LDAP filter to send.
     std::string filter;
     DSObjectType objectType{};
-    // What the caller still has to test of each object that is found, with `passesRanges`.
+    // The tests that the caller must apply to each result, by calling `passesRanges`.
     std::vector<RangeTest> ranges{};
     // The search is for shadow entries or for the entries of a NIS map.
     bool isNisMap = false;
     // The search asks for all users or all groups that have a Unix name.
     bool unixNameIteration = false;
-    // False for a search in a NIS map that asks for more than the category: `filter` is then still
-    // in the name service's terms, and the map's own look-ups have to answer it.
+    // False when the search cannot be sent to the directory, as when it asks a NIS map for more
+    // than the category. `filter` is then still the client's, and `findByFilter` has to answer it.
     bool transformed = true;
 
     bool passesRanges(const ADObject& object) const;

@@ -1,4 +1,4 @@
-// Where one client of the name service stands in its walk over all objects of one kind.
+// The position of one client of the name service in its enumeration of one object type.
 #pragma once
 
 #include <cstddef>
@@ -12,32 +12,34 @@
 namespace zorv {
 
 struct SessionLevel {
-    // These belong to the session.
+    // The fields that SessionData maintains.
 
     // The zone level that is being walked, and the deepest one.
     int depth = 0;
     int maxDepth = -1;
     bool started = false;
     bool atEnd = false;
-    // The walk follows the cache's name index and asks no schema.
+    // True when the enumeration walks the cache's name index instead of asking the schemas.
     bool cached = false;
     // The next look-up in the name index starts at its beginning.
     bool firstLookup = true;
     // The index key of the object that was handed out last.
     std::string cursor;
-    // Where a group that is handed out in parts continues; 0 when there is no such group.
+    // The member at which a large group that is returned in parts continues, or 0 when no group is
+    // unfinished.
     int unfinishedGroup = 0;
     // The object that was handed out last.
     ADObject current{nullptr};
     CacheOps options = defaultOps;
-    // The caller's own mark, which is only stored.
+    // A value for the caller's own use. It is stored and never interpreted.
     uint8_t mode = 0;
 
-    // These belong to the schema that is being walked.
+    // The fields that the schema of the current zone maintains.
 
     bool listStarted = false;
     bool listEnded = false;
-    // Which of the schema's searches runs; the zone formats have one, others one for each domain.
+    // The number of the schema's current search. The SFU and automatic schemas have one search for
+    // each domain; the other schemas have only one.
     int searchIndex = 0;
     PagedObjectList pagedSearch;
     // The position of the current entry in the current page of `pagedSearch`.

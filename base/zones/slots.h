@@ -7,9 +7,9 @@
 
 namespace zorv {
 
-// The checks on an object that has just been extended: profile variables, root squashing,
-// overrides, ignore lists and visibility. An object that fails one loses its Unix identity. The
-// default throws, so that no identity is given unchecked.
+// Checks an object that has just been extended: it expands profile variables and applies root
+// squashing, overrides, ignore lists and visibility. An object that fails a check loses its Unix
+// identity. The default throws, so that no object gets an identity unchecked.
 Slot<void(ADObject& object, CacheOps ops)>& postExtendObjectSlot();
 
 }  // namespace zorv

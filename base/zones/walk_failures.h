@@ -1,4 +1,4 @@
-// Which failures end a walk over all objects of a type, and which concern one object alone.
+// Tells the failures that must end an enumeration from those that concern only one object.
 #pragma once
 
 #include <ldap.h>
@@ -12,8 +12,8 @@
 
 namespace zorv {
 
-// Whether a controller has given up a request, as it does at its own limits and when it has dropped
-// the state of a paged search.
+// Returns whether a controller has abandoned a request, which it does when it reaches its own
+// limits or has dropped the state of a paged search.
 inline bool controllerGaveUp(const ZORVException& error) {
     static constexpr int CODES[] = {LDAP_OPERATIONS_ERROR,
                                     LDAP_TIMELIMIT_EXCEEDED,
@@ -24,9 +24,9 @@ inline bool controllerGaveUp(const ZORVException& error) {
     return dynamic_cast<const LDAPException*>(&error) && std::ranges::count(CODES, error.rc()) > 0;
 }
 
-// Whether the error says nothing about the object that was asked for: no controller could be
-// reached or finished its answer, the roles or a configured list can't be read now, or the agent
-// shuts down. A walk that went on would leave out objects that exist.
+// Returns whether `error` leaves open if the object exists: no controller could be reached or
+// finished its answer, the roles or a configured list cannot be read now, or the agent is shutting
+// down. An enumeration that continued after such an error would leave out existing objects.
 inline bool couldNotAsk(const ZORVException& error) {
     return isConnectionFailure(error) || controllerGaveUp(error) || isShuttingDown() ||
            dynamic_cast<const TryAgainException*>(&error) ||
@@ -35,7 +35,7 @@ inline bool couldNotAsk(const ZORVException& error) {
            dynamic_cast<const Sqlite::DBException*>(&error);
 }
 
-// Logs that a walk has stopped at the configured number of entries.
+// Logs a warning that an enumeration has stopped at `auto.schema.search.return.max` entries.
 void warnOfLimit(DSObjectType type, int limit);
 
 }  // namespace zorv

@@ -14,13 +14,13 @@ public:
     ADObject addExtendedObject(const ADObject& object, ADBind& binding) override;
     ADObject updateExtendedObject(const ADObject& object, ADBind& binding) override;
     void removeExtendedObject(const ADObject& object, ADBind& binding) override;
-    // No object when there is no extension object.
+    // Fetches the extension object of `object`, or returns a null object when it has none.
     ADObject getZORVData(const ADObject& object, ADBind& binding) override;
 };
 
-// Whether the zone data of `object` may be out of date. With `direct`, `other` is one of its
-// extension objects; without, another copy of it. Only in a classic zone can this be false, since
-// elsewhere any level may have gained data.
+// Returns whether the zone data in `object` may be out of date. With `direct`, `other` is one of
+// the object's extension objects; otherwise it is another copy of the object. The result is always
+// true outside classic zones, where any level may have gained data.
 bool objectChanged(const ADObject& object, const ADObject& other, bool direct);
 
 }  // namespace zorv

@@ -61,7 +61,8 @@ Guid ExtensionObjectHelper::indexOf(const ADObject& target, int zoneDepth) {
 
 void ExtensionObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheOps) {
     if (fresh.isNegative()) return;
-    // An unchanged object has taken these over from its cached copy, but the levels may be others.
+    // An unchanged object has inherited its depth and index mark from the cached copy, but the
+    // hierarchy may have changed since.
     fresh.erase(ZONE_DEPTH);
     fresh.setIndexed(false);
 

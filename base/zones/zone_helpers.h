@@ -10,7 +10,8 @@ namespace zorv {
 class ContainerObjectHelper final : public ObjectHelper {
 public:
     static ContainerObjectHelper& instance();
-    // The generic list, what the zones need of containers, and the custom attributes.
+    // Returns the attributes to fetch for a container: the generic ones, those that the zones need,
+    // and the custom ones.
     static AttrList getAttrs() { return getAttributeList(AttrListId::container); }
 
     void prepare(ADObject&, const ADObject&, CacheOps) override {}
@@ -30,19 +31,22 @@ private:
     ZoneObjectHelper() : ObjectHelper({}, "zone") {}
 };
 
-// Keeps the index "extmgr", which leads from a user, group or computer to its extension object at
-// each level, so that it is fetched without a search.
+// Maintains the index "extmgr", which maps a user, group or computer and a zone level to the GUID
+// of its extension object, so that the extension object can be fetched without a search.
 class ExtensionObjectHelper final : public ObjectHelper {
 public:
     static ExtensionObjectHelper& instance();
 
-    // The GUID of the extension object of the type that "_ExtensionsFilter" asks for, or the null
-    // GUID. Whoever fetches the object checks that it still extends `target`.
+    // Returns the indexed GUID of the extension object of `target` at `zoneDepth`, of the type that
+    // "_ExtensionsFilter" asks for, or the null GUID. The caller must check that the fetched object
+    // still extends `target`.
     Guid indexOf(const ADObject& target, int zoneDepth);
 
-    // Notes the object's type, target and level, from which its index key is made.
+    // Stores the extension object's type, target and zone level in it. Its index key is made from
+    // these.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
-    // An extension object lives as long as the objects that it extends.
+    // An extension object expires at the same age as the users, groups or computers that it
+    // extends.
     using ObjectHelper::expired;
     bool expired(const ADObject& cached, CacheOps ops) override;
 

@@ -29,7 +29,8 @@ ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone)
     const std::string host = loadSettingWithDefault("host", "");
     if (host.empty()) return nullptr;
     const std::string dn = "CN=" + DN::escapeDNString(host) + ":zone,CN=Computers," + zone.dn();
-    // A cached "there is none" would stand for the whole run of the agent, so it is asked again.
+    // A negative entry from the cache would hide a new computer zone for the agent's whole run, so
+    // the directory is asked again.
     return fetchThrough(binding, dn, getZoneObjectAttributes(), refreshOps);
 }
 
@@ -110,7 +111,8 @@ static std::string zoneListFilter(const std::vector<std::string>& markers, std::
     return filter + ")";
 }
 
-// A global catalog has no settings of zones. `controller` is kept for the next zone of its domain.
+// Reads a zone from its own domain, since a global catalog lacks the zone's settings. `controller`
+// keeps the binding for the next zone of the same domain.
 static ADObject fetchFromOwnDomain(const ADObject& entry, const ADBindPtr& catalog,
                                    ADBindPtr& controller) {
     const std::string domain = DN::domainFromDN(entry.dn());

@@ -15,17 +15,18 @@ enum ZoneNotFoundCode : int {
     ZoneNotFoundExceptionSearchZoneInWrongDomain = 4,
 };
 
-// What zones are fetched with.
+// Returns the attributes to fetch for a zone object.
 const AttributeList& getZoneObjectAttributes();
 
-// Whether the object is a zone, and not the zone of one computer.
+// Returns whether the object is a zone. Computer zones have another marker and give false.
 bool hasZoneMarker(const ADObject& object);
 
-// The zone of this host alone below `zone`. No object when there is none, or no "host" setting.
+// Fetches this host's computer zone below `zone`. Returns a null object when the host has no
+// computer zone, or when the setting "host" is missing.
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone);
 
-// The schema's name with the zone's version, as `createSchema` takes it: "Dynamic_Schema_2_0:6".
-// Throws BadDataException when `zone` has no version marker.
+// Returns `schemaName` with the version of `zone`, in the form that `createSchema` takes:
+// "Dynamic_Schema_2_0:6". Throws BadDataException when `zone` has no version marker.
 std::string makeSchemaSpec(std::string_view schemaName, const ADObject& zone);
 
 }  // namespace zorv
