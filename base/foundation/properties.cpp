@@ -319,6 +319,15 @@ void Properties::setProperty(std::string_view key, std::string_view value) {
     set(key, {std::string(value), {}});
 }
 
+void Properties::setDefaultValue(std::string_view key, std::string_view value) {
+    if (key.empty()) return;
+    const std::lock_guard hold(m_propProtect);
+    Value& current = m_values[std::string(key)];
+    if (!current.text.empty()) return;
+    current = {std::string(value), {}};
+    markChanged(key);
+}
+
 void Properties::deleteProperty(std::string_view key) {
     const std::lock_guard hold(m_propProtect);
     const auto found = m_values.find(key);

@@ -73,6 +73,8 @@ public:
     // changes to a file. Set lists with `setValueList`: after `setProperty`, `getValueList` returns
     // its default.
     void setProperty(std::string_view key, std::string_view value);
+    // Like `setProperty`, but leaves a key that has a non-empty value as it is.
+    void setDefaultValue(std::string_view key, std::string_view value);
     void deleteProperty(std::string_view key);
     void setValueList(std::string_view key, const ValueList& items);
     // Add items to a list, which is then sorted and free of duplicates, or remove items from it.

@@ -57,6 +57,13 @@ TEST_F(PropertiesTest, ReadsTypedValues) {
         "#All\nempty=\nhex=0x10\nhuge=99999999999\nKey=2\nminus=-7x\nno=No\non=on\nyes=TRUE\n");
 }
 
+TEST_F(PropertiesTest, GivesDefaultsOnlyToKeysWithoutAValue) {
+    properties.loadText("set: mine\nempty:\n");
+    for (const char* key : {"SET", "empty", "absent"}) properties.setDefaultValue(key, "default");
+    EXPECT_EQ(properties.getMap(""),
+              (PropertyMap{{"absent", "default"}, {"empty", "default"}, {"set", "mine"}}));
+}
+
 TEST_F(PropertiesTest, ReadsTimes) {
     const struct {
         const char* value;
