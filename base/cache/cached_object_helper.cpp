@@ -36,7 +36,8 @@ std::vector<std::string> keysOf(const ADObject& object) {
 
 }  // namespace
 
-CachedObjectHelper::CachedObjectHelper(std::string_view indexName) : m_dnIndex(indexName) {}
+CachedObjectHelper::CachedObjectHelper(std::string_view indexName, std::string_view ageSuffix)
+    : ObjectHelper({}, ageSuffix), m_dnIndex(indexName) {}
 
 void CachedObjectHelper::index(const ADObject& object) {
     for (const std::string& key : keysOf(object)) m_dnIndex.put(key, object.guid());

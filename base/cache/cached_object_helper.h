@@ -12,7 +12,7 @@ namespace zorv {
 
 class CachedObjectHelper : public ObjectHelper {
 public:
-    explicit CachedObjectHelper(std::string_view indexName);
+    explicit CachedObjectHelper(std::string_view indexName, std::string_view ageSuffix = {});
 
     // An object is indexed by its DN, its SID and its former SIDs, unless it has an "_AltKey".
     void index(const ADObject& object) override;

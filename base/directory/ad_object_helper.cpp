@@ -199,7 +199,7 @@ AttrList ADObjectHelper::getAttributeList(std::string_view category) const {
     return getAttributesForCategory(category);
 }
 
-GCObjectHelper::GCObjectHelper() : CachedObjectHelper("gcdn") {}
+GCObjectHelper::GCObjectHelper() : CachedObjectHelper("gcdn", "gc") {}
 
 GCObjectHelper& GCObjectHelper::instance() {
     static auto& helper = *new GCObjectHelper;
