@@ -127,8 +127,9 @@ TEST_F(Healing, FailsOverAfterTheDelayAndReadsCopiesAnewFromTheOtherController) 
 }
 
 TEST_F(Healing, TriesASilentControllerOnlyUntilItIsInDisconnectedMode) {
-    configure("quorad.ldap.timeout", "1");
-    configure("quorad.ldap.socket.timeout", "1");
+    // Samba counts whole seconds, so a limit of one second can end a search at once.
+    configure("quorad.ldap.timeout", "2");
+    configure("quorad.ldap.socket.timeout", "2");
     configure("quorad.binding.dc.failover.delay", "10");
     dcBinding()->connect(DC2);
     fetch(ANN);
