@@ -87,8 +87,8 @@ function(velmora_tests target)
     set_tests_properties(${folder}/${name} PROPERTIES LABELS "${labels}" TIMEOUT 600
                          ENVIRONMENT "BUILD=${PROJECT_BINARY_DIR};SOURCE=${PROJECT_SOURCE_DIR}")
     if(name MATCHES "_threads_(joined_)?two_(dcs|forests)_test$")
-      # Its controllers need the machine to keep their own time limits.
-      set_tests_properties(${folder}/${name} PROPERTIES RUN_SERIAL ON)
+      # These wait for minutes, so they start first. Their controllers get a processor of their own.
+      set_tests_properties(${folder}/${name} PROPERTIES COST 1000 PROCESSORS 2)
     endif()
   endforeach()
 endfunction()
