@@ -75,8 +75,7 @@ std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
         if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) {
             LOG(logger, INFO,
                 "Unable to find group with sid '%s' in AD. All users in this group are not "
-                "included "
-                "in the AutoZone.",
+                "included in the AutoZone.",
                 sid.c_str());
             return std::nullopt;
         }

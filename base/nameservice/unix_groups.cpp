@@ -30,14 +30,13 @@ using Texts = std::vector<std::string>;
 constexpr uint32_t NOBODY_GID = 65534;
 constexpr unsigned DEFAULT_ZONE_GROUP_COUNT = 100;
 
-std::string nameOf(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
-bool isUnixGroup(const ADObject& group) { return isUsable(group) && !nameOf(group).empty(); }
+bool isUnixGroup(const ADObject& group) { return isUsable(group) && !getUnixName(group).empty(); }
 bool isRequired(const ADObject& group) { return group.getBool(PN::ZORV_REQUIRED, false); }
 bool isOverridden(const ADObject& group) { return group.getBool(PN::ZORV_MEMBERSHIPOVER, false); }
 bool isVersion2Compatible() { return Props().getBool(PN::QUORAD_VERSION2_COMPATIBLE, false); }
 
 bool lists(const ADObject& group, const ADObject& user) {
-    return hasValue(group, PN::ZORV_MEMBERS, nameOf(user));
+    return hasValue(group, PN::ZORV_MEMBERS, getUnixName(user));
 }
 
 void sortRequiredFirst(ADObjectList& groups) {
@@ -87,7 +86,8 @@ ADObjectList extensionsOf(ExtSchema& schema, const Texts& sids) {
 void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups) {
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
     for (const ExtSchemaPtr& schema : zones->schemas()) {
-        LOG(logger, TRACE, "user %s getlist: %s", nameOf(user).c_str(), joinComma(sids).c_str());
+        LOG(logger, TRACE, "user %s getlist: %s", getUnixName(user).c_str(),
+            joinComma(sids).c_str());
         for (const ADObject& extension : extensionsOf(*schema, sids)) {
             const ADObject group = groupOf(*schema, extension);
             if (!isUnixGroup(group)) continue;
@@ -96,8 +96,8 @@ void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups) {
             });
             if (isOverridden(group) && !lists(group, user)) continue;
             LOG(logger, DEBUG, "user %s is member of zone group %s %s at depth %d",
-                nameOf(user).c_str(), nameOf(group).c_str(), group.sid().toMSString().c_str(),
-                schema->getZoneLevel());
+                getUnixName(user).c_str(), getUnixName(group).c_str(),
+                group.sid().toMSString().c_str(), schema->getZoneLevel());
             groups.push_back(group);
         }
         if (sids.empty() || isVersion2Compatible()) return;
@@ -106,7 +106,7 @@ void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups) {
 
 ADObjectList zoneGroupsOf(const ADObject& user, ZoneGroupsIteration iteration) {
     const size_t count = user[PN::ZORV_GROUPSIDLIST].size();
-    LOG(logger, DEBUG, "user %s group list size: %zu", nameOf(user).c_str(), count);
+    LOG(logger, DEBUG, "user %s group list size: %zu", getUnixName(user).c_str(), count);
     if (loadedZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->getSchemaName() == AUTO_SCHEMA)
         return getUserGroupsByUser(user);
     const bool zoneIsSmaller =
@@ -124,11 +124,11 @@ void writeGroups(const ADObject& user, uint32_t primaryGid, const ADObjectList& 
     for (const std::string& attribute : written) user[attribute].clear();
     for (const ADObject& group : groups) {
         if (getUnixId(group, PN::ZORV_GID) == primaryGid) {
-            user[PN::ZORV_PRIMARYGROUP] = nameOf(group);
+            user[PN::ZORV_PRIMARYGROUP] = getUnixName(group);
             continue;
         }
         const bool required = isRequired(group);
-        user[required ? PN::ZORV_REQUIREDGROUPS : PN::ZORV_UNIXGROUPS] += nameOf(group);
+        user[required ? PN::ZORV_REQUIREDGROUPS : PN::ZORV_UNIXGROUPS] += getUnixName(group);
         user[required ? PN::ZORV_REQUIREDGIDS : PN::ZORV_UNIXGIDS] += group.getString(PN::ZORV_GID);
     }
     user[PN::ZORV_UNIXMEMBERSHIPACQUIRED] = wallSeconds();
@@ -145,7 +145,7 @@ ADObjectList allGroupsOf(const ADObject& user, uint32_t primaryGid, ZoneGroupsIt
         groups.push_back(primary);
     else
         LOG(logger, INFO, "No primary group with gid %u found for user %s.", primaryGid,
-            nameOf(user).c_str());
+            getUnixName(user).c_str());
     for (const ADObject& group : zoneGroupsOf(user, iteration))
         if (group.attributeExists(PN::ZORV_GID, true)) groups.push_back(group);
     return groups;
@@ -156,7 +156,7 @@ ADObjectList allGroupsOf(const ADObject& user, uint32_t primaryGid, ZoneGroupsIt
 bool refreshUnixGroups(const ADObject& user, ADObjectList* found, ZoneGroupsIteration iteration) {
     LOG(logger, DEBUG,
         "Refreshing Unix group membership for user %s, force no zone groups iteration: %s",
-        nameOf(user).c_str(), iteration == ZoneGroupsIteration::refused ? "yes" : "no");
+        getUnixName(user).c_str(), iteration == ZoneGroupsIteration::refused ? "yes" : "no");
     try {
         const uint32_t primaryGid = getUnixId(user, PN::ZORV_GID).value_or(NOBODY_GID);
         const ADObjectList groups = allGroupsOf(user, primaryGid, iteration);
@@ -165,7 +165,7 @@ bool refreshUnixGroups(const ADObject& user, ADObjectList* found, ZoneGroupsIter
         return true;
     } catch (const ZORVException& error) {
         LOG(logger, DEBUG, "Unix groups refresh for user %s failed: %s. Using cached groups.",
-            nameOf(user).c_str(), error.what());
+            getUnixName(user).c_str(), error.what());
         return false;
     }
 }
@@ -188,7 +188,7 @@ ADObjectList getUserGroupsByUser(const ADObject& user) {
     sortRequiredFirst(groups);
     groups.erase(std::unique(groups.begin(), groups.end(), sameUnixName), groups.end());
     LOG(logger, DEBUG, "getUserGroupsByUser: %s is a member of %zu zone groups vs %zu AD groups",
-        nameOf(user).c_str(), groups.size(), sids.size());
+        getUnixName(user).c_str(), groups.size(), sids.size());
     return groups;
 }
 
@@ -209,7 +209,7 @@ ADObjectList getUserGroupsByZone(const ADObject& user) {
     LOG(logger, DEBUG,
         "getUserGroupsByZone: %s is a member of %zu zone groups vs %zu AD groups (%u total zone "
         "groups)",
-        nameOf(user).c_str(), groups.size(), sids.size(), count);
+        getUnixName(user).c_str(), groups.size(), sids.size(), count);
     return groups;
 }
 

@@ -47,10 +47,7 @@ void checkSessionKey(std::string_view encTicketPart, const ADObject& user) {
 
 }  // namespace
 
-std::string sessionKeyHash(const krb5_creds& creds) {
-    return hashOfKey(
-        {reinterpret_cast<const char*>(creds.keyblock.contents), creds.keyblock.length});
-}
+std::string sessionKeyHash(const krb5_creds& creds) { return hashOfKey(bytesOf(creds.keyblock)); }
 
 void validateUserServiceTicket(krb5_context context, const std::string& userName,
                                std::string_view password, const ADObject& user) {
