@@ -14,7 +14,6 @@ LogCategory logger("base.objecthelper");
 
 constexpr int64_t DEFAULT_EXPIRE_AGE = 3600;
 constexpr int64_t DEFAULT_REFRESH_AGE = 5;
-// A copy from further in the future shows that the clock was set back, so its age is unknown.
 constexpr int64_t CLOCK_TOLERANCE = 60;
 
 // Copies that were acquired before this time must be refreshed.
@@ -73,7 +72,7 @@ bool ObjectHelper::expired(const ADObject& cached, int64_t expireAge, int64_t re
 
     if (mustRefresh(cached)) return true;
     if (has(ops, CacheOps::neverExpire)) return false;
-    if (age > expireAge || age < -CLOCK_TOLERANCE) return true;
+    if (age > expireAge || isFromFuture(cached.getAcquired())) return true;
     if (expireTime != 0 && now >= expireTime) return true;
     if (!has(ops, CacheOps::refresh)) return false;
     return age >= refreshAge || (cached.isNegative() && !has(ops, CacheOps::keepYoung));
@@ -85,6 +84,10 @@ void ObjectHelper::setAllObjectsExpired(time_t time) {
     LOG(logger, DEBUG, "Setting entire cache expired %s", timeToString(time).c_str());
     allObjectsExpiredTime = time;
     saveSetting("cache.expired", "expired", SettingAccess::open, true, true);
+}
+
+bool ObjectHelper::isFromFuture(time_t acquired) {
+    return acquired - wallSeconds() > CLOCK_TOLERANCE;
 }
 
 bool ObjectHelper::mustRefresh(const ADObject& object) {

@@ -54,6 +54,9 @@ public:
 
     // From now on every copy that was acquired before `time` must be refreshed.
     static void setAllObjectsExpired(time_t time);
+    // Whether a time of acquisition lies so far in the future that the clock has been set back
+    // since, which leaves the age unknown.
+    static bool isFromFuture(time_t acquired);
     // Whether the object is null or was acquired before the time of `setAllObjectsExpired`.
     static bool mustRefresh(const ADObject& object);
     static bool mustRefreshBasedOnTime(time_t acquired);

@@ -23,6 +23,9 @@ struct NetThreadContext {
     bool bulkFillInProgress = false;
     // The thread is deciding a user's shell, so the look-ups on the way must not start that again.
     bool setShellInProgress = false;
+    // The thread reads the users of a listing or a group. It doesn't wait for a Kerberos exchange
+    // for each of them where cached lists can answer.
+    bool readsManyUsers = false;
     // The thread runs a queued refresh, so it does the work itself instead of queueing it again.
     bool backgroundRefresh = false;
     // For the daemon's own threads: they don't wait for work that another thread is doing.

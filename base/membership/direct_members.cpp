@@ -51,6 +51,10 @@ public:
     void add(const std::string& name) {
         m_names.insert(name.starts_with("<SID=") ? SID(name).binary() : lower(name));
     }
+    void add(const ADObject& object) {
+        add(object.dn());
+        if (const SID sid = object.sid(); !sid.empty()) m_names.insert(sid.binary());
+    }
     bool contains(const Member& member) const {
         return (!member.sid.empty() && m_names.contains(member.sid.binary())) ||
                m_names.contains(lower(member.dn));
@@ -72,7 +76,10 @@ std::string bySid(const Member& member) {
 class MemberSearch final {
 public:
     MemberSearch(const ADObject& group, CacheOps ops)
-        : m_domain(DN::domainFromDN(group.dn())), m_binding(getBinding(m_domain)), m_ops(ops) {}
+        : m_domain(DN::domainFromDN(group.dn())),
+          m_binding(getBinding(m_domain)),
+          m_ops(ops),
+          m_found(sideOf(ops)) {}
 
     void add(Member member);
     DirectMembers finish();
@@ -110,7 +117,7 @@ void MemberSearch::add(Member member) {
 }
 
 bool MemberSearch::takeFromCache(const Member& member) {
-    ADObject cached = dcCache().fetch(member.guid);
+    const ADObject cached = dcCache().fetch(member.guid);
     if (!isUsable(cached)) return false;
     if (cached.dn() != member.dn) {
         LOG(logger, DEBUG, "Member(dn=%s) moved, new dn(%s)", member.dn.c_str(),
@@ -118,19 +125,19 @@ bool MemberSearch::takeFromCache(const Member& member) {
         return false;
     }
     if (ADObjectHelper::instance().expired(cached, m_ops)) return false;
-    m_found.objects.push_back(std::move(cached));
+    m_found.add(cached);
     return true;
 }
 
 void MemberSearch::addForeignPrincipal(Member member) {
     // Such as "Authenticated Users": no account stands behind it.
-    if (!member.sid.hasDomainPrefix()) return m_found.sids.push_back(member.sid.toMSString());
+    if (!member.sid.hasDomainPrefix()) return m_found.add(member.sid);
 
     if (isOutBoundTrust(member.sid, true)) {
         LOG(logger, DEBUG, "Foreign forest SID %s is a one-way outbound trusted domain.",
             member.sid.toMSString().c_str());
         const ADObject account = find(member.sid, *getUserAndGroupAttributes(), m_ops);
-        if (isUsable(account)) m_found.objects.push_back(account);
+        if (isUsable(account)) m_found.add(account);
         return;
     }
     const std::string domain = domainFromSID(member.sid);
@@ -173,8 +180,8 @@ ObjectNames MemberSearch::fetchGroupMembers(VEDezurBinding& binding, const std::
     const ADObjectList objects = binding.search({.filter = filter, .attributes = *attributes}, ops);
     LOG(markerLogger, DEBUG, "fetchGroupMembers found %zu members", objects.size());
     for (const ADObject& object : objects) {
-        names.add(object.dn());
-        m_found.objects.push_back(object);
+        names.add(object);
+        m_found.add(object);
     }
     return names;
 }
@@ -199,8 +206,7 @@ void MemberSearch::fetchFromOwnDomain(Batch batch) {
         fetchGroupMembers(*m_binding, "(&(objectCategory=Group)" + anyOf(rest, byDN) + ")",
                           getGroupAttributes(), ops);
     for (const Member& member : rest)
-        if (!member.sid.empty() && !groups.contains(member))
-            m_found.sids.push_back(member.sid.toMSString());
+        if (!member.sid.empty() && !groups.contains(member)) m_found.add(member.sid);
 }
 
 void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
@@ -212,8 +218,13 @@ void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
         for (const ExtType kind : {ExtType::user, ExtType::group})
             searchMembersExtObj(members, kind);
     }
-    fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf), getUserAndGroupAttributes(),
-                      wantsUnixData() ? m_ops : without(m_ops, CacheOps::store));
+    const ObjectNames found =
+        fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf), getUserAndGroupAttributes(),
+                          wantsUnixData() ? m_ops : without(m_ops, CacheOps::store));
+    // A group keeps the former DN of a member from another domain for a while, but its SID is
+    // right.
+    for (const Member& member : batch)
+        if (!member.sid.empty() && !found.contains(member)) m_found.add(member.sid);
 }
 
 DirectMembers MemberSearch::finish() {
@@ -236,6 +247,13 @@ DirectMembers MemberSearch::finish() {
 }
 
 }  // namespace
+
+void DirectMembers::add(const ADObject& member) {
+    if (member.category() == AD_GROUP_CATEGORY)
+        nestedGroups.push_back(member);
+    else
+        accounts.add(member, m_side);
+}
 
 std::vector<std::string> readMemberValues(const ADObject& group) {
     ADObject reader = group.copy({});
@@ -266,7 +284,7 @@ void addPrimaryGroupUsers(const ADObject& group, DirectMembers& members, CacheOp
         searchOps);
     for (ADObjectList page = users.takePage(); !page.empty(); page = users.takePage()) {
         throwIfShuttingDown();
-        members.objects.insert(members.objects.end(), page.begin(), page.end());
+        for (const ADObject& user : page) members.add(user);
     }
 }
 

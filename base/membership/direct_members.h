@@ -1,5 +1,4 @@
-// Turns the values of a group's `member` attribute into objects, in few searches. Nested groups are
-// returned but not expanded.
+// Finds a group's direct members in few searches. Nested groups are returned but not expanded.
 //
 // These functions throw when a search fails, so they never return an incomplete result.
 #pragma once
@@ -8,22 +7,34 @@
 #include <vector>
 
 #include "base/cache/cache_ops.h"
+#include "base/membership/member_lists.h"
 #include "base/object/object.h"
 
 namespace zorv {
 
-struct DirectMembers {
-    // The nested groups, and the users and computers that may have Unix data. A foreign security
-    // principal is replaced by the account that it stands for.
-    ADObjectList objects{};
-    // The SIDs of the users and computers that have no zone data, and so were not fetched.
-    std::vector<std::string> sids{};
+// The accounts are held as the few values that the group's lists need, since a large group's
+// accounts would take much memory as objects.
+class DirectMembers final {
+public:
+    explicit DirectMembers(MemberSide side) : m_side(side) {}
+
+    // Adds a nested group, a user or a computer.
+    void add(const ADObject& member);
+    // Adds a user or a computer that was not fetched.
+    void add(const SID& account) { accounts.sids.push_back(account.toMSString()); }
+
+    MemberLists accounts{};
+    ADObjectList nestedGroups{};
+
+private:
+    const MemberSide m_side;
 };
 
 // Reads all values of the group's `member` attribute from the directory, as extended DNs.
 std::vector<std::string> readMemberValues(const ADObject& group);
 
-// Finds the members that `values` name. With `CacheOps::unprepared` no zone data is read.
+// Finds the members that `values` name. With `CacheOps::unprepared` no zone data is read. A foreign
+// security principal is replaced by the account that it stands for.
 DirectMembers findDirectMembers(const ADObject& group, const std::vector<std::string>& values,
                                 CacheOps ops);
 

@@ -8,12 +8,13 @@
 #include "base/directory/bindings.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
+#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/membership/direct_members.h"
 #include "base/membership/group_members.h"
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
-#include "base/users/membership_state.h"
+#include "base/users/attributes.h"
 #include "base/zones/hierarchy.h"
 
 namespace zorv {
@@ -56,7 +57,6 @@ private:
     Result collect(const ADObject& group, const std::vector<std::string>& values);
     void addSubGroup(Result& result, const ADObject& nested);
     Result expandSubGroup(const ADObject& nested);
-    Result keepOverride(const ADObject& group) const;
     bool isOpen(const std::string& dn) const;
     bool hasUsableLists(const ADObject& nested) const;
 
@@ -76,22 +76,17 @@ bool Expansion::hasUsableLists(const ADObject& nested) const {
     // In a circle, its lists hold the former members of the very group that is being rebuilt.
     if (std::ranges::any_of(nested[PN::ZORV_SUBGROUPS], [&](auto& dn) { return isOpen(dn); }))
         return false;
-    const bool fresh = _chkMemberRefresh(nested, m_ops, m_side) == MemberState::upToDate;
+    // The Unix side of a group with an override never expires.
+    const bool fresh =
+        _chkMemberRefresh(nested, m_ops, isOverridden(nested) ? MemberSide::directory : m_side) ==
+        MemberState::upToDate;
     if (!canCheckForChanges()) return fresh;
-    return (fresh || !has(m_ops, CacheOps::refresh)) && !subGroupsNeedRefresh(nested, m_side);
-}
-
-// An override sets the Unix side. The directory side, which roles go by, remains the directory's.
-Expansion::Result Expansion::keepOverride(const ADObject& group) const {
-    Expansion(m_ops | CacheOps::unprepared).fetch(group);
-    Result result{MemberLists::of(group, MemberSide::unixNames)};
-    result.lists.sources = MemberLists::of(group, MemberSide::directory).sources;
-    markMembersAcquired(group, MemberSide::unixNames, m_ops);
-    return result;
+    // The names can be outdated although no group has changed.
+    const bool mayBeOld = m_side == MemberSide::directory && !has(m_ops, CacheOps::refresh);
+    return (fresh || mayBeOld) && !subGroupsNeedRefresh(nested, m_side);
 }
 
 Expansion::Result Expansion::expandSubGroup(const ADObject& nested) {
-    if (m_side == MemberSide::unixNames && isOverridden(nested)) return keepOverride(nested);
     if (hasUsableLists(nested)) return {MemberLists::of(nested, m_side)};
     try {
         return rebuild(nested);
@@ -117,7 +112,7 @@ void Expansion::addSubGroup(Result& result, const ADObject& nested) {
         m_doneGroups[dn] = std::move(expanded);
     }
     const Result& expanded = *m_doneGroups[dn];
-    result.lists.merge(expanded.lists);
+    result.lists.merge(expanded.lists, nested);
     result.incomplete |= expanded.incomplete;
 }
 
@@ -131,20 +126,14 @@ Expansion::Result Expansion::collect(const ADObject& group,
     DirectMembers members = findDirectMembers(group, values, m_ops);
     if (listsPrimaryMembers(group)) addPrimaryGroupUsers(group, members, m_ops);
 
-    Result result{{.sids = std::move(members.sids)}};
-    for (const ADObject& member : members.objects) {
-        if (member.category() == AD_GROUP_CATEGORY)
-            addSubGroup(result, member);
-        else
-            result.lists.add(member, m_side);
-    }
+    Result result{std::move(members.accounts)};
+    for (const ADObject& nested : members.nestedGroups) addSubGroup(result, nested);
     return result;
 }
 
 Expansion::Result Expansion::rebuild(const ADObject& group) {
     const std::string dn = group.dn();
     LOG(logger, DEBUG, "Fetching members of %s (cacheOps=%x)", dn.c_str(), bitsOf(m_ops));
-    const GroupExpansion onStack(dn);
     std::vector<std::string> values = readMemberValues(group);
     const bool isFirst = m_doneGroups.empty();
     m_doneGroups[dn] = std::nullopt;
@@ -152,6 +141,11 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     Result result = collect(group, values);
     // If the controller was lost meanwhile, cached answers of any age have stood in for it.
     getBinding(DN::domainFromDN(dn))->unexpectedDisconnectCheck();
+    // An override sets the names. Roles go by the accounts, which remain the directory's.
+    if (m_side == MemberSide::unixNames && isOverridden(group)) {
+        result.lists.names = getValues(group, PN::ZORV_MEMBERS);
+        result.lists.overriddenNames.clear();
+    }
     result.lists.addSource(group);
     result.lists.normalize();
     std::erase(result.lists.subGroups, dn);
@@ -170,11 +164,9 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
 }
 
 MemberFetch Expansion::fetch(const ADObject& group) {
-    if (m_side == MemberSide::unixNames && isOverridden(group)) {
-        keepOverride(group);
-        return MemberFetch::notApplicable;
-    }
-    if (!has(m_ops, CacheOps::refresh) && !subGroupsNeedRefresh(group, m_side)) {
+    // A role, a Unix name or the account itself can go without any group changing.
+    if (!has(m_ops, CacheOps::refresh) && !subGroupsNeedRefresh(group, m_side) &&
+        (m_side == MemberSide::directory || updateGroupUsersVisibility(group, m_ops))) {
         LOG(logger, DEBUG, "_fetchGrpUsers %s no sub group changes, update acquisition timestamps",
             group.dn().c_str());
         markMembersAcquired(group, m_side, m_ops);
@@ -194,6 +186,7 @@ MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops) {
         LOG(markerLogger, DEBUG, "FetchGroupUsers Skip (disconnected): %s", dn.c_str());
         return MemberFetch::couldNotAsk;
     }
+    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
     try {
         const MemberFetch outcome = Expansion(ops).fetch(group);
         LOG(markerLogger, DEBUG, "FetchGroupUsers End: %s", dn.c_str());

@@ -39,8 +39,8 @@ enum class MemberFetch {
     rebuilt,
     // The directory says that neither the group nor a nested one has changed.
     unchanged,
-    // The members do not come from the directory: the group is a user's private group, or an
-    // override or the automatic schema sets its members.
+    // The members do not come from the directory: the group is a user's private group, or the
+    // automatic schema sets its members.
     notApplicable,
     // The agent is disconnected, or the fetch failed.
     couldNotAsk,

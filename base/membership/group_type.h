@@ -19,4 +19,9 @@ inline uint32_t groupTypeOf(const ADObject& group) {
     return static_cast<uint32_t>(group.getInt(PN::AD_GROUPTYPE, 0));
 }
 
+inline bool isDistributionGroup(const ADObject& group) {
+    return group.attributeExists(PN::AD_GROUPTYPE, true) &&
+           !(groupTypeOf(group) & GROUP_TYPE_SECURITY);
+}
+
 }  // namespace zorv

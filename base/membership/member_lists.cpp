@@ -2,7 +2,6 @@
 
 #include <cinttypes>
 #include <map>
-#include <set>
 
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
@@ -11,6 +10,7 @@
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/membership/batches.h"
+#include "base/membership/group_type.h"
 #include "base/membership/slots.h"
 #include "base/users/attributes.h"
 #include "safe/clock.h"
@@ -27,14 +27,28 @@ struct StoredList {
     const char* attribute;
     List MemberLists::*list;
 };
+// `_ExpandedADMembers` has these accounts too.
+constexpr char DISTRIBUTION_MEMBERS[] = "_DistributionMembers";
 constexpr StoredList DIRECTORY_LISTS[] = {{PN::ZORV_EXPANDEDADMEMBERS, &MemberLists::sids},
+                                          {DISTRIBUTION_MEMBERS, &MemberLists::distributionSids},
                                           {PN::ZORV_SUBGROUPS, &MemberLists::subGroups}};
 constexpr StoredList UNIX_LISTS[] = {{PN::ZORV_MEMBERS, &MemberLists::names},
                                      {PN::ZORV_MEMBERSDN, &MemberLists::principalKeys},
                                      {PN::ZORV_MEMBERSOVRD, &MemberLists::overriddenNames}};
 constexpr List MemberLists::*ALL_LISTS[] = {
-    &MemberLists::sids,          &MemberLists::subGroups,       &MemberLists::names,
-    &MemberLists::principalKeys, &MemberLists::overriddenNames, &MemberLists::sources};
+    &MemberLists::sids,   &MemberLists::distributionSids, &MemberLists::subGroups,
+    &MemberLists::names,  &MemberLists::principalKeys,    &MemberLists::overriddenNames,
+    &MemberLists::sources};
+
+void append(List& list, const List& more) { list.insert(list.end(), more.begin(), more.end()); }
+
+// Removes the values of `list` that are also in `others`. Both lists are sorted.
+void subtract(List& list, const List& others) {
+    if (others.empty()) return;
+    std::erase_if(list, [&](const std::string& value) {
+        return std::binary_search(others.begin(), others.end(), value);
+    });
+}
 
 // Each side has its own sources, since the directory side can be fetched without the other.
 const char* sourcesAttribute(MemberSide side) {
@@ -115,26 +129,20 @@ bool isVisible(const ADObject& member, CacheOps ops) {
     return false;
 }
 
-// Returns the visible members, or nothing when a member that is listed now may be missing from the
-// cache.
+// Returns the visible members, or nothing when the cache can't tell: a member that is not cached
+// may have got a Unix identity, and one whose copy has expired may have another name or none.
 std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
-    const List listed = getValues(group, PN::ZORV_MEMBERSDN);
-    std::set<std::string> unaccounted(listed.begin(), listed.end());
-    bool allCached = true;
+    ADObjectHelper& helper = ADObjectHelper::instance();
     MemberLists visible;
     for (const std::string& sid : getValues(group, PN::ZORV_EXPANDEDADMEMBERS)) {
-        const ADObject member = dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid)));
-        if (!isUsable(member)) {
-            // Members without Unix data are not fetched at all, so this alone means nothing.
-            LOG(logger, DEBUG, "update visible: sid notin cache %s", sid.c_str());
-            allCached = false;
-            continue;
+        const ADObject member = dcCache().fetch(helper.indexOfSid(SID(sid)));
+        if (!isUsable(member) || helper.expired(member, defaultOps)) {
+            LOG(logger, DEBUG, "update visible: no fresh copy of %s in cache", sid.c_str());
+            return std::nullopt;
         }
-        unaccounted.erase(getPrincipalKey(member));
         if (member.attributeExists(PN::ZORV_UNIXNAME, true) && isVisible(member, ops))
             visible.add(member, MemberSide::unixNames);
     }
-    if (!allCached && !unaccounted.empty()) return std::nullopt;
     visible.normalize();
     return visible;
 }
@@ -151,6 +159,7 @@ bool hasOverriddenSubGroup(const ADObject& group) {
 MemberLists MemberLists::of(const ADObject& group, MemberSide side) {
     MemberLists lists{.sources = getValues(group, sourcesAttribute(side))};
     for (const auto& [attribute, list] : DIRECTORY_LISTS) lists.*list = getValues(group, attribute);
+    subtract(lists.sids, lists.distributionSids);
     if (side == MemberSide::unixNames)
         for (const auto& [attribute, list] : UNIX_LISTS) lists.*list = getValues(group, attribute);
     return lists;
@@ -178,9 +187,11 @@ void MemberLists::addSource(const ADObject& group) {
     sources.push_back(std::to_string(group.getUsn()) + ":" + group.dn());
 }
 
-void MemberLists::merge(const MemberLists& nested) {
-    for (const auto list : ALL_LISTS)
-        (this->*list).insert((this->*list).end(), (nested.*list).begin(), (nested.*list).end());
+void MemberLists::merge(const MemberLists& nested, const ADObject& nestedGroup) {
+    for (const auto list : ALL_LISTS) {
+        const bool isCut = list == &MemberLists::sids && isDistributionGroup(nestedGroup);
+        append(isCut ? distributionSids : this->*list, nested.*list);
+    }
 }
 
 void MemberLists::normalize() {
@@ -189,11 +200,16 @@ void MemberLists::normalize() {
         std::ranges::sort(list);
         list.erase(std::unique(list.begin(), list.end()), list.end());
     }
+    subtract(distributionSids, sids);
 }
 
 bool hasMemberList(const ADObject& group, MemberSide side) {
     return group.attributeExists(side == MemberSide::directory ? PN::ZORV_EXPANDEDADMEMBERS
                                                                : PN::ZORV_MEMBERS);
+}
+
+bool isDistributionMember(const ADObject& group, const std::string& sid) {
+    return hasValue(group, DISTRIBUTION_MEMBERS, sid);
 }
 
 bool hasSources(const ADObject& group, MemberSide side) {
@@ -204,6 +220,11 @@ void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, Mem
                             CacheOps ops) {
     const bool unixToo = side == MemberSide::unixNames;
     List written = writeLists(group, lists, DIRECTORY_LISTS, {PN::AD_MEMBER});
+    if (!lists.distributionSids.empty()) {
+        for (const std::string& sid : lists.distributionSids)
+            group[PN::ZORV_EXPANDEDADMEMBERS].addVal(sid);
+        sortUniqueValues(group, PN::ZORV_EXPANDEDADMEMBERS);
+    }
     if (unixToo) written = writeLists(group, lists, UNIX_LISTS, std::move(written));
     for (const char* name : {sourcesAttribute(MemberSide::directory), sourcesAttribute(side)}) {
         group[name] = lists.sources;
@@ -248,6 +269,7 @@ bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
 }
 
 bool updateGroupUsersVisibility(const ADObject& group, CacheOps ops) {
+    if (!Props().getBool("quorad.cache.group.membership.visible.check", true)) return true;
     // The names that an override gives don't follow from the directory side.
     if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return true;
     if (hasOverriddenSubGroup(group)) return false;

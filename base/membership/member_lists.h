@@ -20,8 +20,10 @@ inline MemberSide sideOf(CacheOps ops) {
 struct MemberLists {
     using List = std::vector<std::string>;
 
-    // The directory side.
+    // The directory side. `distributionSids` has the members who belong to the group only through a
+    // nested distribution group, and `sids` all others.
     List sids{};
+    List distributionSids{};
     List subGroups{};
     // The Unix side.
     List names{};
@@ -37,13 +39,17 @@ struct MemberLists {
     // Adds a user or a computer.
     void add(const ADObject& member, MemberSide side);
     void addSource(const ADObject& group);
-    void merge(const MemberLists& nested);
+    // Adds the lists of a nested group.
+    void merge(const MemberLists& nested, const ADObject& nestedGroup);
     // Sorts each list and drops its duplicates.
     void normalize();
 };
 
 // Returns whether the group has a member list for that side, even an empty one.
 bool hasMemberList(const ADObject& group, MemberSide side);
+// Returns whether the account with that SID is on the group's directory side only because of a
+// nested distribution group. Controllers leave such memberships out of an account's token.
+bool isDistributionMember(const ADObject& group, const std::string& sid);
 // Returns whether the group still has the `sources` of that side. They are dropped when the group
 // is read again and has changed.
 bool hasSources(const ADObject& group, MemberSide side);

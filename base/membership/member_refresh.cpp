@@ -65,13 +65,6 @@ private:
     void refresh(const ADObject& group) const {
         const MemberFetch outcome = refreshGroupUsers(group, m_ops);
         LOG(logger, DEBUG, "refreshGroupUsers: rebuilt %d", outcome == MemberFetch::rebuilt);
-        if (outcome != MemberFetch::unchanged || sideOf(m_ops) != MemberSide::unixNames ||
-            !Props().getBool("quorad.cache.group.membership.visible.check", true))
-            return;
-        // A role, a Unix name or the account itself can go without any group changing. What the
-        // cache can't tell is fetched, or such a member would stay listed for ever.
-        if (!updateGroupUsersVisibility(group, m_ops))
-            refreshGroupUsers(group, m_ops | CacheOps::refresh);
     }
 
     const Guid m_guid;

@@ -26,9 +26,9 @@ constexpr std::string_view OVERRIDE_MARKS[] = {PN::ZORV_UNIXNAMEOVER, PN::ZORV_M
 // The attributes that a fresh copy takes over from the cached copy. NESTED_GROUPS are taken over
 // only while the group's uSNChanged is the same.
 constexpr std::string_view NESTED_GROUPS[] = {PN::ZORV_SUBGROUPS, "_GroupUsns", "_UnixGroupUsns"};
-constexpr std::string_view DIRECTORY_MEMBERS[] = {PN::ZORV_MEMBERSDN, PN::ZORV_MEMBERSOVRD,
-                                                  PN::ZORV_EXPANDEDADMEMBERS,
-                                                  PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER};
+constexpr std::string_view DIRECTORY_MEMBERS[] = {
+    PN::ZORV_MEMBERSDN,     PN::ZORV_MEMBERSOVRD,        PN::ZORV_EXPANDEDADMEMBERS,
+    "_DistributionMembers", PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER};
 constexpr std::string_view UNIX_MEMBERS[] = {PN::ZORV_MEMBERS, PN::ZORV_MEMBERSHIPOVER,
                                              PN::ZORV_UNIXMEMBERSHIPACQUIRED};
 
@@ -117,6 +117,7 @@ const char* GroupObjectHelper::whyMembersExpired(const ADObject& group, time_t a
     if (expireAge < 0) return "caching disabled";
     if (acquired == 0) return "first time";
     if (mustRefresh(group) || mustRefreshBasedOnTime(acquired)) return "purgell";
+    if (isFromFuture(acquired)) return "from the future";
     if (has(ops, CacheOps::forced) && age > getRefreshAge()) return "user forced";
     return age > expireAge ? "expired" : nullptr;
 }
