@@ -31,6 +31,7 @@ bool keyMatches(const OverrideEntry& entry, const ADObject& object) {
     }
     const bool primaryOnly = Props().getBool(PN::NSS_PASSWD_OVERRIDE_PRIMARY_GROUP_ONLY, false);
     return IsUserInGroup({entry.key.substr(1)}, object,
+                         entry.removes() ? ListEffect::refuses : ListEffect::admits,
                          primaryOnly ? Membership::primaryGroupOnly : Membership::any);
 }
 

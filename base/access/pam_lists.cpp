@@ -1,19 +1,19 @@
 #include "base/access/pam_lists.h"
 
 #include <algorithm>
+#include <exception>
 
-#include "base/directory/bindings.h"
+#include "base/domains/domain_queries.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/user_names.h"
 #include "base/membership/group_members.h"
-#include "base/membership/validate.h"
+#include "base/membership/in_group.h"
 #include "base/object/unix_id.h"
 #include "base/users/attributes.h"
 #include "base/users/find.h"
-#include "base/users/membership_state.h"
 #include "base/zones/hierarchy.h"
 
 namespace zorv {
@@ -29,29 +29,31 @@ bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
     return gid && gid == getUnixId(user, PN::ZORV_GID);
 }
 
-// Returns whether the group's member list has the user. Returns nothing when that list is not
-// conclusive, so that the user's own list of groups must decide.
-std::optional<bool> isListedMember(const ADObject& group, const ADObject& user) {
-    if (!group.attributeExists(PN::ZORV_MEMBERS)) return std::nullopt;
-    const std::string unixName = user.getString(PN::ZORV_UNIXNAME);
-    const bool listed = hasValue(group, PN::ZORV_MEMBERS, unixName);
-    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return listed;
-    // An expired list may hold a name that has passed to somebody else.
-    if (isConnected() &&
-        _chkMemberRefresh(group, defaultOps, MemberSide::unixNames) != MemberState::upToDate)
-        return std::nullopt;
-    if (listed || hasValue(group, PN::ZORV_MEMBERSOVRD, unixName)) return true;
-    // Even a fresh list lacks the members who had no Unix identity when it was made, such as those
-    // whom a "-@group" override removes.
-    return std::nullopt;
+// Returns whether the user belongs to the group that `name` names.
+bool isInNamedGroup(const std::string& name, const ADObject& user, ListEffect effect,
+                    Membership membership) {
+    const ADObject group = findGroupByName(name, PrivateGroups::exclude);
+    if (!isUsable(group)) {
+        LOG(logger, DEBUG, "Group not found: %s", name.c_str());
+        getZoneHierarchy()->requireAllZones(name);
+        return false;
+    }
+    if (isPrimaryGroup(group, user)) return true;
+    if (membership == Membership::primaryGroupOnly) return false;
+    if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false))
+        return hasValue(group, PN::ZORV_MEMBERS, user.getString(PN::ZORV_UNIXNAME));
+    return isInGroup(
+        user, group,
+        effect == ListEffect::admits ? NestedDistribution::ignored : NestedDistribution::counts);
 }
 
 // A list of users and a list of groups that belong together.
 class PamList final {
 public:
-    PamList(const char* usersKey, const char* groupsKey)
+    PamList(const char* usersKey, const char* groupsKey, ListEffect effect)
         : m_usersKey(usersKey),
           m_groupsKey(groupsKey),
+          m_effect(effect),
           m_users(Props().getTrustedValueList(usersKey)),
           m_groups(Props().getTrustedValueList(groupsKey)) {}
 
@@ -61,12 +63,13 @@ public:
     const char* find(const ADObject& user) const {
         if (isUserInList(*m_users, user.getString(PN::ZORV_UNIXNAME), getWinKerberosName(user)))
             return m_usersKey;
-        return IsUserInGroup(*m_groups, user) ? m_groupsKey : nullptr;
+        return IsUserInGroup(*m_groups, user, m_effect) ? m_groupsKey : nullptr;
     }
 
 private:
     const char* m_usersKey;
     const char* m_groupsKey;
+    ListEffect m_effect;
     ValueListPtr m_users;
     ValueListPtr m_groups;
 };
@@ -97,9 +100,9 @@ bool passesDenyList(const PamList& denied, const ADObject& user) {
 
 std::optional<bool> askPamLists(const ADObject& user) {
     try {
-        const PamList allowed(PN::PAM_ALLOW_USERS, PN::PAM_ALLOW_GROUPS);
+        const PamList allowed(PN::PAM_ALLOW_USERS, PN::PAM_ALLOW_GROUPS, ListEffect::admits);
         if (!allowed.empty()) return passesAllowList(allowed, user);
-        return passesDenyList({PN::PAM_DENY_USERS, PN::PAM_DENY_GROUPS}, user);
+        return passesDenyList({PN::PAM_DENY_USERS, PN::PAM_DENY_GROUPS, ListEffect::refuses}, user);
     } catch (const ZORVException& error) {
         LOG(logger, DEBUG, "%s caught while validating user group", error.what());
         return std::nullopt;
@@ -118,32 +121,21 @@ bool isUserInList(const std::vector<std::string>& list, std::string_view unixNam
     });
 }
 
-bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
+bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user, ListEffect effect,
                    Membership membership) {
-    const std::string unixName = user.getString(PN::ZORV_UNIXNAME);
-    std::vector<std::string> undecided;
-    const std::string* unknown = nullptr;
+    std::exception_ptr failure;
     for (const std::string& name : groups) {
-        const ADObject group = findGroupByName(name, PrivateGroups::exclude);
-        if (!isUsable(group)) {
-            LOG(logger, DEBUG, "Group not found: %s", name.c_str());
-            unknown = &name;
-            continue;
+        try {
+            if (isInNamedGroup(name, user, effect, membership)) return true;
+        } catch (const ZORVException& error) {
+            LOG(logger, DEBUG, "Cannot tell whether %s is in %s: %s", user.dn().c_str(),
+                name.c_str(), error.what());
+            // An administrator has blocked this domain, so nobody is admitted for its sake.
+            if (effect == ListEffect::refuses || !isBlockedName(error))
+                failure = std::current_exception();
         }
-        if (isPrimaryGroup(group, user)) return true;
-        if (membership == Membership::primaryGroupOnly) continue;
-        if (listContains(getGroupExpansionStack(), group.dn(), Case::exact)) {
-            LOG(logger, DEBUG, "Assuming %s is a member of working group %s", unixName.c_str(),
-                name.c_str());
-            return true;
-        }
-        const std::optional<bool> listed = isListedMember(group, user);
-        if (!listed) undecided.push_back(name);
-        if (listed.value_or(false)) return true;
     }
-    if (!undecided.empty() && validateUserGroup(user, undecided, GroupKind::either, defaultOps))
-        return true;
-    if (unknown) getZoneHierarchy()->requireAllZones(*unknown);
+    if (failure) std::rethrow_exception(failure);
     return false;
 }
 

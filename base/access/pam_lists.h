@@ -23,10 +23,14 @@ bool isUserInList(const std::vector<std::string>& list, std::string_view unixNam
                   std::string_view kerberosName);
 
 enum class Membership { any, primaryGroupOnly };
+// What it means for a user to be in a listed group.
+enum class ListEffect { admits, refuses };
 
 // Returns whether the user belongs to one of `groups`, which are Unix names or directory names.
-// Groups that do not exist are skipped. Throws when the membership can't be determined.
-bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
+// Groups that do not exist are skipped. Where the list admits, a membership that comes only from a
+// nested distribution group doesn't count. When the user is in none of the groups that can be
+// asked, it throws if the membership in another one can't be determined.
+bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user, ListEffect effect,
                    Membership membership = Membership::any);
 
 // Refreshes the members of the groups on the allow and deny lists.

@@ -10,6 +10,7 @@
 #include "base/rights/rights.h"
 #include "base/users/account_state.h"
 #include "base/users/attributes.h"
+#include "base/users/membership_state.h"
 #include "base/users/user_helper.h"
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
@@ -51,6 +52,8 @@ bool refusedByPamLists(const ADObject& user) {
     if (!allowed) decideAgainSoon(user);
     if (allowed.value_or(false)) return false;
     LOG(logger, TRACE, "Login was disabled via pam%s ", getUnixName(user).c_str());
+    // This refusal doesn't follow from the user's roles, so no renewal of the decision is awaited.
+    user.erase(SCHEDULED_REFRESH_ATTRIBUTE);
     user[PN::ZORV_SHELLENABLED] = false;
     user[PN::ZORV_SYSRIGHTS] = 0;
     user[PN::ZORV_ZONEVISIBLE] = ZONE_VISIBLE;

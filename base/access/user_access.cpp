@@ -1,6 +1,7 @@
 #include "base/access/user_access.h"
 
 #include "base/access/legacy_mfa.h"
+#include "base/cache/object_helper.h"
 #include "base/directory/caches.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
@@ -53,7 +54,7 @@ bool decisionIsFresh(const ADObject& user, CacheOps ops) {
     const time_t decided = user.getUnixTime(PN::ZORV_SYSRIGHTSACQUIRED, 0);
     const time_t groupsRead = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
     if (!hasAccessDecision(user) || groupsRead >= decided || user.getAcquired() >= decided ||
-        expiredGroup(user, ops))
+        ObjectHelper::isFromFuture(decided) || expiredGroup(user, ops))
         return false;
     LOG(logger, DEBUG,
         "Cached Sysrights for user still up-to-date: isUserAllowedLogin %s %u(zone visible:%d)",
@@ -84,13 +85,22 @@ void decideWithoutRoles(const ADObject& user, const ZoneHierarchy& zones, CacheO
     stamp(user);
 }
 
-// Makes sure that the user has a list of groups, since roles may be assigned to groups. Returns
-// false when an expired list is used once more while a background task fetches a new one.
-bool provideGroups(const ADObject& user, CacheOps ops) {
+// Whether the user's access can be decided now and again when a background task has fetched the
+// groups. An expired list serves so once. Without any list the store may know only some of the
+// user's roles, which is good enough for a listing but not for a logon.
+bool canFetchGroupsLater(const ADObject& user) {
     const NetThreadContext& thread = getCacheAccess();
+    if (thread.backgroundRefresh) return false;
+    if (groupsAreKnown(user)) return thread.readsManyUsers || !isProvisionalDecisionOutdated(user);
+    return thread.readsManyUsers && sam::GetSysRights(user);
+}
+
+// Makes sure that the user has a list of groups, since roles may be assigned to groups. Returns
+// false when a background task fetches the list, and will renew the decision.
+bool provideGroups(const ADObject& user, CacheOps ops) {
     const bool known = groupsAreKnown(user);
-    if (thread.bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
-    if (known && !thread.backgroundRefresh && scheduleRefreshUserSysrights(user)) return false;
+    if (getCacheAccess().bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
+    if (canFetchGroupsLater(user) && scheduleRefreshUserSysrights(user)) return false;
 
     if (!known)
         LOG(logger, DEBUG,
@@ -149,7 +159,12 @@ public:
 
     void run() override {
         const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
-        const ADObject user = dcCache().fetch(m_guid);
+        ADObject user = dcCache().fetch(m_guid);
+        if (isUsable(user) && isUserObject(user)) {
+            fetchGroups(user, FORCED);
+            // Meanwhile the thread that asked for this refresh has stored its own decision.
+            user = dcCache().fetch(m_guid);
+        }
         if (!isUsable(user))
             LOG(logger, DEBUG, "Can't find GUID %s in cache. Skipping user's sysrights update.",
                 m_guid.toString().c_str());
@@ -162,11 +177,13 @@ public:
     }
 
 private:
+    static constexpr CacheOps FORCED = defaultOps | CacheOps::forced;
+
     static void refresh(const ADObject& user) {
         LOG(logger, DEBUG, "Force user %s to refresh group member and sysrights.",
             user.dn().c_str());
         const auto before = std::pair(rightsOf(user), wasDecidedVisible(user));
-        getUserAccess(user, defaultOps | CacheOps::forced);
+        getUserAccess(user, FORCED);
         std::vector<std::string> changed{PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,
                                          PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_ZONEVISIBLE};
         // The Unix identity and the shell follow from the decision, and only a new preparation of
@@ -227,7 +244,7 @@ bool scheduleRefreshUserSysrights(const ADObject& user) {
     const Guid guid = cacheKey(user);
     LOG(logger, DEBUG, "schedule to refresh user's sysrights: %s (GUID:%s)", name.c_str(),
         guid.toString().c_str());
-    user["ScheduledRefresh"] = wallSeconds();
+    markDecisionAsProvisional(user);
     try {
         queue->post(std::make_shared<RefreshUserSysrights>(name, guid));
         return true;

@@ -11,6 +11,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/ldap/errors.h"
+#include "base/locate/thread_context.h"
 #include "base/membership/changed_groups.h"
 #include "base/membership/group_walk.h"
 #include "base/membership/pac_groups.h"
@@ -150,6 +151,8 @@ bool usersHaveGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP,
 }  // namespace
 
 void fetchGroups(const ADObject& user, CacheOps ops) {
+    // A user who is still being decided is stored whole afterwards, and must not be served before.
+    if (getCacheAccess().setShellInProgress) ops = without(ops, CacheOps::store);
     if (!usersHaveGroups() || !isConnected() || isMembershipUpdated(user, ops)) return;
 
     Texts before = getValues(user, PN::ZORV_GROUPSIDLIST);

@@ -13,7 +13,8 @@
 namespace zorv {
 
 // Fetches "_groupSidList" again, unless it is fresh or the agent is disconnected. With
-// `CacheOps::store` the cached copy is updated too. When the directory fails, the list and its time
+// `CacheOps::store` the cached copy is updated too, except while the thread decides a user's shell:
+// whoever had that decided stores the whole user. When the directory fails, the list and its time
 // stay as they were and nothing is thrown, so check `groupsAreKnown` before trusting an empty list.
 void fetchGroups(const ADObject& user, CacheOps ops);
 // Like the function above. Despite its name, `force` only means that the result is cached.

@@ -31,6 +31,7 @@ public:
         const MarkerStatus status = checkSearchMarker(m_type);
         if (status == MarkerStatus::Valid) return;
         const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
+        const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
         LOG(logger, DEBUG, "Background cache population of %s starting...",
             getObjectTypeName(m_type).c_str());
         try {

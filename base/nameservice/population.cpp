@@ -118,6 +118,7 @@ bool populateCache(DSObjectType type) {
         return true;
     }
 
+    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
     helper->beginIteration();
     if (!fetchAll(type, name.c_str(), status) || NoCacheMode::isSet()) {
         helper->invalidateIteration();

@@ -10,6 +10,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/locate/thread_context.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/population.h"
 #include "base/nameservice/zone_population.h"
@@ -28,10 +29,18 @@ bool isHiddenPrivateGroup(const ADObject& item, DSObjectType type) {
            item.dn().find(PN::AUTO_PRIVATE_GROUP_DN) != std::string::npos && !listsPrivateGroups();
 }
 
+// An override gives the user's ordinary shell. The shell that was decided from it stays.
+bool overrideExceptShell(const ADObject& user) {
+    const ADObject decided = user.copy({PN::ZORV_LOGINSHELL});
+    const bool isKept = NssOverrideUser(user);
+    decided.copyAttribute(user, PN::ZORV_LOGINSHELL);
+    return isKept;
+}
+
 // The lists may have changed since the object was cached.
 bool isIgnored(const ADObject& item) {
     const std::string category = item.category();
-    if (category == AD_USER_CATEGORY && !NssOverrideUser(item)) return true;
+    if (category == AD_USER_CATEGORY && !overrideExceptShell(item)) return true;
     if (category == AD_GROUP_CATEGORY && !NssOverrideGroup(item)) return true;
     return ignoreUnixName(item.getString(PN::ZORV_UNIXNAME), getTypeForCategory(category));
 }
@@ -108,6 +117,7 @@ ADObject SessionData::nextItem(DSObjectType type) {
         return level.current;
     }
     level.current = nullptr;
+    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
     try {
         if (!level.started) startLevel(type);
         level.current = level.cached ? nextCached(walk, type) : nextFromZones(walk, type);

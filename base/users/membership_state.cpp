@@ -15,8 +15,6 @@ namespace {
 
 LogCategory logger("base.objecthelper.user.groups");
 
-thread_local std::vector<std::string> expansionStack;
-
 // Null when the groups are not expired.
 const char* whyGroupsExpired(const ADObject& user, CacheOps ops) {
     const UserObjectHelper& helper = UserObjectHelper::instance();
@@ -27,6 +25,7 @@ const char* whyGroupsExpired(const ADObject& user, CacheOps ops) {
     if (expireAge < 0) return "caching disabled";
     if (acquired == 0) return "first time";
     if (has(ops, CacheOps::forced) && now - acquired > helper.getRefreshAge()) return "user forced";
+    if (ObjectHelper::isFromFuture(acquired)) return "from the future";
     if (ObjectHelper::mustRefreshBasedOnTime(acquired)) return "purgell";
     if (now - acquired > expireAge) return "expired";
     const std::optional<int64_t> ticketEnd = getInt64(user, PN::ZORV_MSPAMTGTEXPIRETIME);
@@ -62,6 +61,17 @@ bool isMembershipUpdated(const ADObject& user, CacheOps ops) {
     return reason == nullptr;
 }
 
+void markDecisionAsProvisional(const ADObject& user) {
+    user[SCHEDULED_REFRESH_ATTRIBUTE] = wallSeconds();
+}
+
+bool isProvisionalDecisionOutdated(const ADObject& user) {
+    const time_t decided = user.getUnixTime(SCHEDULED_REFRESH_ATTRIBUTE, 0);
+    if (decided == 0 || decided <= user.getUnixTime(PN::ZORV_SYSRIGHTSACQUIRED, 0)) return false;
+    return wallSeconds() - decided >= UserObjectHelper::instance().getRefreshAge() ||
+           ObjectHelper::isFromFuture(decided);
+}
+
 void markMembershipAcquired(const ADObject& user) {
     sortUniqueValues(user, PN::ZORV_GROUPSIDLIST);
     user[PN::ZORV_MEMBERSHIPACQUIRED] = wallSeconds();
@@ -75,11 +85,5 @@ bool usePacForMembership(const ADObject& user) {
     return user.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL ||
            !Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP, false);
 }
-
-const std::vector<std::string>& getGroupExpansionStack() { return expansionStack; }
-
-GroupExpansion::GroupExpansion(std::string dn) { expansionStack.push_back(std::move(dn)); }
-
-GroupExpansion::~GroupExpansion() { expansionStack.pop_back(); }
 
 }  // namespace zorv

@@ -8,6 +8,7 @@
 #include "base/users/account_state.h"
 #include "base/users/attributes.h"
 #include "base/users/find.h"
+#include "base/users/membership_state.h"
 #include "base/users/override_list.h"
 #include "base/users/password_data.h"
 #include "base/zones/ext_attr_map.h"
@@ -61,6 +62,11 @@ UserObjectHelper::UserObjectHelper(std::string_view ageSuffix)
 UserObjectHelper& UserObjectHelper::instance() {
     static auto& helper = *new UserObjectHelper("user");
     return helper;
+}
+
+bool UserObjectHelper::expired(const ADObject& cached, CacheOps ops) {
+    return UnixObjectHelper::expired(cached, ops) ||
+           (!has(ops, CacheOps::neverExpire) && isProvisionalDecisionOutdated(cached));
 }
 
 void UserObjectHelper::censor(const ADObject& user) { censorUser(user); }

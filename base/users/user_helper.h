@@ -16,6 +16,9 @@ class UserObjectHelper : public UnixObjectHelper {
 public:
     static UserObjectHelper& instance();
 
+    // A user also expires when an access decision that should have been renewed was not.
+    bool expired(const ADObject& cached, CacheOps ops) override;
+
     // Adds the zone data, the Kerberos and NTLM names, the password times and the shell, and copies
     // the attributes that exist only in the cache from `previous`.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;

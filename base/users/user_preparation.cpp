@@ -32,9 +32,10 @@ constexpr std::string_view DERIVED[] = {
     PN::ZORV_PWAGEMIN,         PN::ZORV_LOCKOUTCOUNT,     PN::ZORV_LOCKOUTDURATION};
 
 // The following lists name the attributes that a fresh copy takes over from the cached copy.
-constexpr std::string_view LAST_DECISION[] = {PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSFROMUSERGROUPS,
-                                              PN::ZORV_ZONEVISIBLE, PN::ZORV_USERREALSHELL,
-                                              SANDBOXED_ATTRIBUTE};
+constexpr std::string_view LAST_DECISION[] = {
+    PN::ZORV_SYSRIGHTS,         PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_SYSRIGHTSACQUIRED,
+    PN::ZORV_ZONEVISIBLE,       PN::ZORV_USERREALSHELL,           SANDBOXED_ATTRIBUTE,
+    SCHEDULED_REFRESH_ATTRIBUTE};
 constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT};
 constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP,     PN::AD_PWDLASTSET,
                                            PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
@@ -125,8 +126,12 @@ void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheO
         replaces ? previous.getString(PN::AD_USNCHANGED).c_str() : "none");
 
     eraseAttrs(fresh, DERIVED);
-    // The zone's checks fall back on the last decision when they can't make a new one.
-    if (replaces) copyAttrsIfAbsent(fresh, previous, LAST_DECISION);
+    if (replaces) {
+        // The zone's checks fall back on the last decision when they can't make a new one, and go
+        // by the groups that the last logon brought.
+        copyAttrsIfAbsent(fresh, previous, LAST_DECISION);
+        preserveGroupsAttr(fresh, previous, ops);
+    }
     extendAs(ExtType::user, fresh, ops);
     if (!fresh.attributeExists(PN::AD_SAMACCOUNTNAME, true)) {
         LOG(logger, DEBUG, "user %s has no AD_USERNAME.", fresh.dn().c_str());

@@ -9,11 +9,14 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/test_log.h"
 #include "base/locate/thread_context.h"
 #include "base/membership/apply_pac.h"
+#include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/reload.h"
 #include "tests/agent_console/account_entries.h"
+#include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/zone_editing.h"
 
@@ -22,6 +25,7 @@ namespace {
 
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 constexpr char LIST_FILE[] = "/etc/velmorix/names.list";
 const std::string FROM_FILE = std::string(": file:") + LIST_FILE;
@@ -175,6 +179,98 @@ TEST_F(Access, PamListsDecideWhoMayLogIn) {
     EXPECT_THROW(NssOverrideUser(findUserByADName("bob")), ZORVException);
     useOnly("quorad.legacyzone.mfa.required.groups: admins");
     EXPECT_TRUE(IsMfaRequiredUser(findUserByADName("bob"), defaultOps));
+}
+
+TEST_F(Access, AListedGroupHasTheMembersThatTheControllerGivesIt) {
+    withAccounts(R"py(
+group("newsletter", 2, "bob"); group("secure", GLOBAL, "cy", "newsletter")
+group("archive", GLOBAL, "bob"); user("box")
+profile("archive", "User", "uid:5062", "gid:5062", "home:/", "shell:/bin/sh", "unix_enabled:True",
+        account_sid=sid("box"))
+)py");
+    const struct {
+        std::string configuration, shown, allowed;
+    } cases[] = {
+        {"pam.allow.groups: secure", "ann bob cy", "cy"},
+        {"pam.allow.groups: newsletter", "ann bob cy", "bob"},
+        {"pam.deny.groups: secure", "ann bob cy", "ann"},
+        {"nss.passwd.override: +@secure", "cy", "ann bob cy"},
+        {"nss.passwd.override: -@secure +:::::::", "ann", "ann bob cy"},
+        // There is also a user with this Unix name and a private group.
+        {"pam.deny.groups: archive", "ann bob cy", "ann cy"},
+        {"pam.allow.groups: archive", "ann bob cy", "bob"},
+    };
+    startAgent();
+    for (const auto& c : cases) {
+        startOverWith(c.configuration);
+        for (const char* group : {"newsletter", "secure"})
+            EXPECT_TRUE(checkMembershipRefresh(findGroupByADName(group), defaultOps));
+        for (const char* source : {"directory", "cache"}) {
+            EXPECT_EQ(whoever(isUnixObject), c.shown) << c.configuration << ", " << source;
+            EXPECT_EQ(whoever(IsUserAllowed), c.allowed) << c.configuration << ", " << source;
+        }
+    }
+}
+
+TEST_F(Access, AnOverrideMayNameAGroupWhoseNameIsAUsersUnixName) {
+    withAccounts(R"py(
+group("oracle", GLOBAL, "bob"); user("svc_ora")
+profile("oracle", "User", "uid:5063", "gid:5063", "home:/", "shell:/bin/sh", "unix_enabled:True",
+        account_sid=sid("svc_ora"))
+)py");
+    ShiftedClock clock;
+    startAgent();
+    startOverWith("quorad.cache.expires: 30\nnss.passwd.override: +@oracle::::::/o: +:::::::");
+    for (int age = 0; age < 3; ++age) {
+        EXPECT_THAT(entryFor("bob"), HasSubstr(":/o:")) << age;
+        EXPECT_THAT(entryFor("oracle"), StartsWith("oracle:x:5063:")) << age;
+        clock.advance(std::chrono::seconds(40));
+    }
+}
+
+TEST_F(Access, TheListThatWasReadLastTellsWhoIsInAGroup) {
+    withAccounts("group('gate', GLOBAL, 'ann', 'bob')");
+    ShiftedClock clock;
+    startAgent();
+    startOverWith("pam.deny.change.shell: false\npam.allow.groups: gone@nowhere.test gate");
+    const auto readGroupsOf = [](const char* name) {
+        fetchGroups(findUserByADName(name), defaultOps | CacheOps::forced);
+    };
+    for (const char* name : {"ann", "bob", "cy"}) readGroupsOf(name);
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob");
+
+    // A group's new list tells of cy before the user's own does.
+    withAccounts("join('gate', 'cy')");
+    clock.advance(std::chrono::seconds(10));
+    refreshGroupUsers(findGroupByADName("gate"), refreshOps);
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+
+    // A logon would bring bob's new groups just so.
+    withAccounts("leave('gate', 'bob')");
+    clock.advance(std::chrono::seconds(10));
+    readGroupsOf("bob");
+    EXPECT_EQ(whoever(IsUserAllowed), "ann cy");
+    goOffline();
+    EXPECT_EQ(whoever(IsUserAllowed), "ann cy");
+    useOnly("pam.deny.groups: gate");
+    EXPECT_EQ(whoever(IsUserAllowed), "bob");
+}
+
+TEST_F(Access, NobodyIsServedBeforeAllChecksHavePassed) {
+    startAgent();
+    writeRefusedList();
+    startOverWith("nss.passwd.override: +@admins::::::/a: +:::::::\nnss.user.ignore" + FROM_FILE);
+    EXPECT_THROW(entryFor("#10002"), ZORVException);
+    EXPECT_FALSE(isUsable(findUserByADName("bob", cacheOnlyOps)));
+}
+
+TEST_F(Access, ManyUsersAreCheckedWithoutATicketForEach) {
+    startAgent();
+    startOverWith("pam.allow.groups: admins");
+    const CapturedLog log("DEBUG");
+    EXPECT_THAT(entryFor("%company"), HasSubstr("ann,bob,cy"));
+    EXPECT_EQ(whoever(hasRealShell), "ann");
+    EXPECT_EQ(log.text().find("from S4U PAC"), std::string::npos);
 }
 
 TEST_F(Access, ARefusalForWantOfAnAnswerIsSoonDecidedAgain) {
@@ -372,6 +468,19 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     clock.advance(std::chrono::seconds(40));
     EXPECT_TRUE(isUserAllowedLogin(findUserByName("leaver"), defaultOps));
     awaitBackgroundWork();
+    EXPECT_EQ(entryFor("leaver"), "");
+
+    // A look-up that began before the background's decision may end, and store the user, after it.
+    editZones(R"(sam.add_remove_group_members("company", ["leaver"], True))");
+    dcCache().flush(findUserByADName("leaver"));
+    EXPECT_NE(entryFor("leaver"), "");
+    editZones(R"(sam.add_remove_group_members("company", ["leaver"], False))");
+    clock.advance(std::chrono::seconds(40));
+    const ADObject late = findUserByADName("leaver", refreshOps);
+    EXPECT_TRUE(isUnixObject(late));
+    awaitBackgroundWork();
+    dcCache().store(late);
+    clock.advance(std::chrono::seconds(10));
     EXPECT_EQ(entryFor("leaver"), "");
 
     // The groups in a PAC, as a logon brings them, give and take the Unix identity too.

@@ -95,7 +95,7 @@ TEST_F(Users, KeepNothingOfAnAccountWhoseNameAndUidTheyGet) {
     configure("quorad.cache.expires: 60\n");
     startAgent();
     const auto isAdmin = [](const ADObject& user) {
-        return IsUserInGroup({"admins"}, user) ||
+        return IsUserInGroup({"admins"}, user, ListEffect::refuses) ||
                validateUserGroup(user, {"admins"}, GroupKind::either, defaultOps);
     };
     const ADObject former = findUserByName("sam");
@@ -115,9 +115,7 @@ add_user("sam"); user_profile("sam", "sam", 6000))");
                                      findUserByName("sam"), findUserByName("sam@corp.test")}) {
             ASSERT_THAT(passwdEntry(user), StartsWith("sam:x:6000:")) << online;
             EXPECT_NE(user.guid(), former.guid());
-            if (online) {
-                EXPECT_FALSE(isAdmin(user));
-            }
+            EXPECT_FALSE(isAdmin(user)) << online;
         }
         for (const ADObject& user : {findUserByName("samuel"), findUserByUID(6001)}) {
             ASSERT_THAT(passwdEntry(user), StartsWith("samuel:x:6001:")) << online;
