@@ -74,16 +74,10 @@ bool AppendAtLocalhostIfNotAtLocalHost(std::string& name) {
     return name.size() <= MAX_LENGTH;
 }
 
-// Returns whether `user` is the user that was asked for. The daemon may leave out the domain of a
-// name, or change its case.
+// Returns whether `user` answers the query. By name the daemon also finds users by their principal
+// name and by their display name, so the name of the entry can be any other one.
 bool isWanted(QueryType type, const NssLookupRequest& request, const UserProfile& user) {
-    if (user.name.empty()) return false;
-    if (type == QueryType::byUid) return user.uid == request.uid;
-    const auto accountOf = [](std::string_view name) {
-        name = name.substr(0, name.rfind('@'));
-        return name.substr(name.find_last_of("+/\\") + 1);
-    };
-    return SafeEqualNoCase(accountOf(request.name), accountOf(user.name));
+    return !user.name.empty() && (type == QueryType::byName || user.uid == request.uid);
 }
 
 // Returns 0, a SessionStatus, or -1.

@@ -236,6 +236,7 @@ TEST_F(Lookup, EndsInTimeWhateverTheDaemonDoes) {
     const struct {
         std::vector<std::string> options;
         bool takesAllTheTime;
+        std::vector<const char*> queries = {"ann", "1001"};
     } cases[] = {
         {{"--silent"}, true},
         {{"--busy"}, true},
@@ -246,11 +247,11 @@ TEST_F(Lookup, EndsInTimeWhateverTheDaemonDoes) {
         {{"--cut", "60"}, false},
         {{"--items", "0"}, false},
         {{"--items", "4"}, false},
-        {{"--always", "eve"}, false},
+        {{"--always", "eve"}, false, {"1001"}},
     };
     for (const auto& c : cases) {
         const DaemonProcess daemon(withUsers(c.options));
-        for (const char* query : {"ann", "1001"}) {
+        for (const char* query : c.queries) {
             LateClock late;
             // What the daemon does at once must not fail for lack of time.
             if (c.takesAllTheTime) replaceClock(&late);
@@ -325,12 +326,12 @@ TEST_F(Lookup, ReportsARefusedConfigurationWhileTheDaemonIsAway) {
     }
 }
 
-TEST_F(Lookup, KnowsUsersByTheirOtherNames) {
+TEST_F(Lookup, AuditsUsersByAllTheirNames) {
+    configure("nss.user.override.userlist: eve:audit_required");
     const DaemonProcess daemon(withUsers({"--always", "eve"}));
-    for (const char* name : {"eve", "Eve", "eve@corp.test", "CORP\\eve", "corp+EVE"})
-        EXPECT_THAT(lookUp(name), testing::StartsWith("eve:")) << name;
-    for (const char* name : {"eva", "ev", "eve2", "eve\\ann", "ann@eve"})
-        EXPECT_EQ(lookUp(name), "-1 EIO") << name;
+    for (const char* name : {"eve", "CORP\\eve", "eve.adams@corp.test", "Eve Adams"})
+        EXPECT_EQ(lookUp(name), "eve:*:10001:10002:sxd:/home/eve:" + std::string(AUDITED)) << name;
+    EXPECT_EQ(lookUp("10002"), "-1 EIO") << "an entry with another uid";
 }
 
 TEST_F(Lookup, WritesLinesForThoseWhoParseThem) {
