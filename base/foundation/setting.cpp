@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <map>
@@ -57,6 +58,7 @@ struct State {
     std::vector<PendingSetting> pending;
     bool removedStaleFiles = false;
     bool emptiedThrowAwayDir = false;
+    std::atomic<bool> ignoresUserLists = false;
 
     // Guards the members below. It is never held across a wait.
     std::mutex mutex;
@@ -89,6 +91,11 @@ bool isTrusted(uid_t owner) { return owner == 0 || owner == geteuid(); }
 
 bool isDcSetting(std::string_view name) { return startsWith(name, "dc.", Case::ignored); }
 
+// Whether this user can save the setting as a file.
+bool maySave(std::string_view name) {
+    return isRoot() || (isDcSetting(name) && !state().ignoresUserLists);
+}
+
 // Where this user keeps lists of domain controllers when the data directory is root's.
 std::string userDir() { return VS("/tmp/velmorix-%u/", geteuid()); }
 
@@ -103,7 +110,7 @@ bool isOurs(const std::string& directory) {
 
 std::string writingDir(std::string_view name) {
     std::string directory = getDataDir();
-    return !isRoot() && isDcSetting(name) && directory == SYSTEM_DATA_DIR ? userDir() : directory;
+    return !isRoot() && maySave(name) && directory == SYSTEM_DATA_DIR ? userDir() : directory;
 }
 
 // The directories where a setting may be, in the order in which to look.
@@ -317,7 +324,7 @@ void saveSetting(std::string_view name, std::string_view value, SettingAccess ac
     const std::string text = trim(value);
     checkText(pathOf(name, directory), text);
     checkSettingSize("Write", name, text.size());
-    if (!isRoot() && !isDcSetting(name)) {
+    if (!maySave(name)) {
         LOG(logger, DEBUG, "reject writting %s/kset.%s as normal user", directory.c_str(),
             std::string(name).c_str());
         return keep(name, value);
@@ -342,6 +349,8 @@ void saveSetting(std::string_view name, std::string_view value, SettingAccess ac
     else
         flushPending();
 }
+
+void ignoreUserLists() { state().ignoresUserLists = true; }
 
 size_t flushPendingSettings() {
     const std::lock_guard hold(state().exchange);

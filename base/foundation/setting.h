@@ -58,6 +58,11 @@ bool joined();
 // is missing or wrong.
 void checkJoinSettings();
 
+// Makes this process use root's lists of domain controllers only, and keep those that it learns in
+// memory. A set-user-id program calls this when it starts, since its caller can write the user's
+// copy.
+void ignoreUserLists();
+
 // The directory of the settings, with a slash at its end.
 std::string getDataDir();
 // Changes the data directory. Throws AlreadyException once a setting has been read or saved.

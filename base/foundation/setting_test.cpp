@@ -214,6 +214,13 @@ TEST_F(SettingTest, KeepsControllerListsOfOtherUsersApart) {
         return loadSetting("dc.b") == "dc2" && settingExists("dc.b") && settingModTime("dc.b") > 0;
     }));
     EXPECT_EQ(readFile(own + "/kset.dc.a"), "evil");
+    EXPECT_TRUE(holdsForUser(OTHER_USER, [] {
+        ignoreUserLists();
+        if (loadSetting("dc.a") != "dc1") return false;
+        saveSetting("dc.a", "dc3", SettingAccess::open);
+        return loadSetting("dc.a") == "dc3";
+    }));
+    EXPECT_EQ(readFile(own + "/kset.dc.a"), "evil");
     struct stat status;
     ASSERT_EQ(stat(own.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 07777, 0700u);
