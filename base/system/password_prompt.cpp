@@ -93,6 +93,11 @@ Shredder readLine(NextCharacter next) {
     return line;
 }
 
+// Through the C library, which may hold the line already.
+Shredder readStandardInput() {
+    return readLine([] { return getc(stdin); });
+}
+
 void show(int terminal, std::string_view text) {
     // Without a prompt the answer is still an answer.
     [[maybe_unused]] const ssize_t written = write(terminal, text.data(), text.size());
@@ -117,14 +122,20 @@ int nextFrom(int terminal, int signals) {
 }  // namespace
 
 Shredder readPasswordFromTty(std::string_view prompt) {
-    // Through the C library, which may hold the line already.
-    if (!isatty(STDIN_FILENO)) return readLine([] { return getc(stdin); });
+    return isatty(STDIN_FILENO) ? askOnTerminal(prompt) : readStandardInput();
+}
+
+Shredder askOnTerminal(std::string_view prompt) {
+    const Descriptor terminal(open("/dev/tty", O_RDWR | O_NOCTTY | O_CLOEXEC));
+    if (terminal < 0 && !isatty(STDIN_FILENO)) {
+        show(STDERR_FILENO, prompt);
+        return readStandardInput();
+    }
 
     Shredder answer;
     int signal;
     {
         const SignalsAsInput signals;
-        const Descriptor terminal(open("/dev/tty", O_RDWR | O_NOCTTY | O_CLOEXEC));
         const int input = terminal < 0 ? STDIN_FILENO : terminal;
         const int output = terminal < 0 ? STDERR_FILENO : terminal;
         const EchoOff echo(input);

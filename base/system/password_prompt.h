@@ -14,4 +14,9 @@ namespace zorv {
 // program survives the signal, the result is empty.
 Shredder readPasswordFromTty(std::string_view prompt);
 
+// Does the same on the terminal of this process even when standard input is something else, such as
+// a file. A process without a terminal reads the next line of standard input, with the prompt on
+// standard error.
+Shredder askOnTerminal(std::string_view prompt);
+
 }  // namespace zorv

@@ -1,5 +1,6 @@
 #include "base/system/password_prompt.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pty.h>
 #include <signal.h>
@@ -103,6 +104,17 @@ TEST(PasswordPrompt, LetsTheProgramHandleAnInterrupt) {
     terminal.type("half\x03");
     EXPECT_EQ(terminal.status(), 0);
     EXPECT_TRUE(terminal.echoes());
+}
+
+TEST(PasswordPrompt, IsShownOnTheTerminalWhateverStandardInputIs) {
+    Terminal terminal([] {
+        const int nothing = open("/dev/null", O_RDONLY);
+        dup2(nothing, STDIN_FILENO);
+        return askOnTerminal("Password: ") == Shredder("s3cret") ? 0 : 1;
+    });
+    EXPECT_FALSE(terminal.echoes());
+    terminal.type("s3cret\n");
+    EXPECT_EQ(terminal.status(), 0);
 }
 
 TEST(PasswordPrompt, ReadsLinesOfAFile) {
