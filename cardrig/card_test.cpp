@@ -140,6 +140,54 @@ TEST_F(Card, AStrictPolicyHoldsHoweverFewDescriptorsAreLeft) {
     }
 }
 
+// The path of the first revocation list of the authority `sub`.
+std::string pathOfList() {
+    const std::string path = trim(outputOf("ls " + std::string(CRL_DIRECTORY) + "/*.r0"));
+    EXPECT_TRUE(path.ends_with(".r0")) << path;
+    return path;
+}
+
+TEST_F(Card, ListsMayBeDerAndStandBesideOthers) {
+    pki("list sub 5 bob");
+    const std::string path = pathOfList();
+    const std::string list = outputOf("openssl crl -outform DER -in " + path);
+    fs::remove(path);
+    writeFile(path, list);
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+    EXPECT_EQ(checkRevocation(load("ann")), Revocation::notRevoked);
+    // An authority that has renewed its key publishes two lists.
+    pki("list sub 5");
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::notRevoked);
+    writeFile(path.substr(0, path.size() - 1) + "1", list);
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+    writeFile(path, "malformed");
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+}
+
+TEST_F(Card, AListThatFailsToOpenIsNotMissing) {
+#ifdef VELMORA_SANITIZED
+    GTEST_SKIP() << "the sanitizers need descriptors of their own";
+#endif
+    pki("list sub 5 bob");
+    const Certificate revoked = load("bob");
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{3, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_THROW(checkRevocation(revoked), SystemException);
+    setrlimit(RLIMIT_NOFILE, &before);
+
+    const std::string path = pathOfList();
+    fs::remove(path);
+    fs::create_directory(path);
+    for (const std::string style : {"", "BestAttempt", "Require"}) {
+        setRevocationPolicy(style);
+        const Verdict verdict = checkRevokedCert(revoked);
+        EXPECT_EQ(verdict.isValid, style == "BestAttempt");
+        EXPECT_THAT(verdict.reason, HasSubstr("Error while performing CRL check - "));
+    }
+}
+
 TEST_F(Card, AListInTheIssuersNameCountsOnlyWithItsSignature) {
     pki("issue impostor impostor two /DC=test/CN=sub 10");
     fs::copy("/var/tmp/pki/two.key", "/var/tmp/pki/impostor.key");
@@ -169,6 +217,8 @@ TEST_F(Card, MappingsAreComparedAttributeByAttribute) {
         {"/CN=a b/UID=u", "X509:<S>CN=a b OID.0.9.2342.19200300.100.1.1=u", true},
         {"/UID=u/CN=a b", "X509:<S>OID.0.9.2342.19200300.100.1.1=u CN=a b", true},
         {"/CN=a b/serialNumber=42/O=x", "X509:<S>CN=a b SERIALNUMBER=42 O=x", true},
+        {"/organizationIdentifier=a/CN=b", "X509:<S>OID.2.5.4.97=a,CN=b", true},
+        {"/organizationIdentifier=a/CN=b", "X509:<S>OID.1.2.3.4=a,CN=b", false},
     };
     for (const auto& c : cases) {
         pki(VS("issue mapped ca one '%s' 10", c.subject));

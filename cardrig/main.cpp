@@ -16,6 +16,7 @@
 #include "base/foundation/config_variables.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "cardrig/exceptions.h"
 #include "cardrig/run.h"
@@ -64,6 +65,8 @@ void checkLimits() {
 
 void resetProcess() {
     resetEnvironment();
+    // They decide which KDC is believed.
+    ignoreUserLists();
     umask(022);
     // While this is ignored, the exit status of the helper is lost.
     signal(SIGCHLD, SIG_DFL);

@@ -75,7 +75,7 @@ void SmartCardManager::init(std::optional<std::string_view> pin) {
         {"INIT_PKCS11", [&] { init_pkcs11(); }},
         {"SELECT_TOKEN", [&] { select_token(); }, "No smartcard present."},
         {"OPEN_PKCS11_SESSION", [&] { open_session(); }},
-        {"PKCS11_LOGIN", [&] { pin ? login(*pin) : login(readPasswordFromTty("Enter PIN: ")); }},
+        {"PKCS11_LOGIN", [&] { pin ? login(*pin) : login(askOnTerminal("Enter PIN: ")); }},
         {"TEST_GETIDENTITIES", [&] { readIdentities(); }},
     };
     for (size_t state = 0; state < std::size(steps); ++state) {

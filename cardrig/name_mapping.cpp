@@ -1,5 +1,7 @@
 #include "cardrig/name_mapping.h"
 
+#include <openssl/objects.h>
+
 #include <algorithm>
 
 #include "base/foundation/text.h"
@@ -15,9 +17,17 @@ constexpr std::string_view UID_BY_NUMBER = "OID.0.9.2342.19200300.100.1.1";
 // Where Windows and OpenSSL call an attribute differently.
 constexpr struct {
     std::string_view inMapping, inCertificate;
-} TYPE_NAMES[] = {{UID_BY_NUMBER, "UID"}, {"E", "emailAddress"}, {"S", "ST"}};
+} TYPE_NAMES[] = {{"E", "emailAddress"}, {"S", "ST"}};
 
+// Windows writes "OID.2.5.4.97" for an attribute that it has no name for. Like a `NameAttribute`,
+// the result is OpenSSL's name for that number, or the number.
 std::string certificateType(std::string_view type) {
+    constexpr std::string_view NUMBER_MARK = "OID.";
+    if (startsWith(type, NUMBER_MARK, Case::ignored)) {
+        const std::string number(type.substr(NUMBER_MARK.size()));
+        const int known = OBJ_txt2nid(number.c_str());
+        return known == NID_undef ? number : OBJ_nid2sn(known);
+    }
     for (const auto& names : TYPE_NAMES)
         if (equalNoCase(type, names.inMapping)) return std::string(names.inCertificate);
     return std::string(type);

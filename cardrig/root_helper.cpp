@@ -8,6 +8,7 @@
 #include <climits>
 
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/context.h"
@@ -78,6 +79,8 @@ std::string takeField(std::string_view& request) {
 
 // The request comes from a process that runs the card vendor's code for the user `caller`.
 void serve(std::string_view request, uid_t caller) {
+    // Loads the configuration, and with it the log level.
+    Props();
     const std::string name = takeField(request), cacheName = takeField(request);
     uid_t uid;
     gid_t gid;

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/locate/startup.h"
 #include "cardrig/agent_session.h"
 #include "cardrig/dump.h"
@@ -79,6 +80,8 @@ int runMode(const Options& options, int osRelease, RootHelper& helper) {
 }  // namespace
 
 int run(const Options& options, RunLock& lock, RootHelper& helper) try {
+    // Loads the configuration, and with it the log level.
+    zorv::Props();
     const int osRelease = osMajorRelease();
     if (!checkPackages(osRelease)) return EXIT_USAGE;
     if (options.mode == Mode::none) {

@@ -1,9 +1,19 @@
 #include "cardrig/validation.h"
 
+#include <fcntl.h>
+#include <openssl/pem.h>
+#include <unistd.h>
+
+#include <new>
+
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/text.h"
 #include "cardrig/exceptions.h"
 #include "cardrig/openssl_handles.h"
 #include "cardrig/reg_policy.h"
+#include "safe/descriptor.h"
+#include "safe/read_file.h"
 
 namespace smartcard {
 namespace {
@@ -11,20 +21,23 @@ namespace {
 zorv::LogCategory logger("smartcard.cert.static");
 zorv::LogCategory logonLogger("smartcard.pkinit");
 
-// What is needed to look up the authorities and lists for one certificate.
-class Lookup final {
+using CertificatePtr = OpenSslPtr<X509, X509_free>;
+using CrlPtr = OpenSslPtr<X509_CRL, X509_CRL_free>;
+
+// What is needed to verify the chain of one certificate.
+class ChainLookup final {
 public:
     // Throws smartcard::Exception.
-    Lookup(const Certificate& certificate, std::initializer_list<const char*> directories) {
+    explicit ChainLookup(const Certificate& certificate) {
         require(m_store != nullptr, "X509_STORE_new()");
         X509_LOOKUP* lookup = X509_STORE_add_lookup(m_store.get(), X509_LOOKUP_hash_dir());
         require(lookup != nullptr, "X509_STORE_add_lookup()");
-        for (const char* directory : directories) {
-            require(X509_LOOKUP_add_dir(lookup, directory, X509_FILETYPE_PEM) == 1,
-                    "X509_LOOKUP_add_dir(PEM)");
-            require(X509_LOOKUP_add_dir(lookup, directory, X509_FILETYPE_ASN1) == 1,
-                    "X509_LOOKUP_add_dir(ASN1)");
-        }
+        require(X509_LOOKUP_add_dir(lookup, CA_DIRECTORY, X509_FILETYPE_PEM) == 1,
+                "X509_LOOKUP_add_dir(PEM)");
+        // OpenSSL silently drops a path that it has already, hence the slash.
+        require(X509_LOOKUP_add_dir(lookup, (CA_DIRECTORY + std::string("/")).c_str(),
+                                    X509_FILETYPE_ASN1) == 1,
+                "X509_LOOKUP_add_dir(ASN1)");
         require(m_context != nullptr, "X509_STORE_CTX_new()");
         require(X509_STORE_CTX_init(*this, m_store.get(), certificate.getX509(), nullptr) == 1,
                 "X509_STORE_CTX_init()");
@@ -41,15 +54,70 @@ private:
     const OpenSslPtr<X509_STORE_CTX, X509_STORE_CTX_free> m_context{X509_STORE_CTX_new()};
 };
 
+// The caller can lower the limits of this process at any time. A revocation list that is left out
+// for lack of descriptors or memory must not count as missing, so the functions below throw then.
+// OpenSSL's own search for lists can't tell the two apart. It also reads no further list after one
+// that it can't use.
+
+// Empties OpenSSL's error queue. Throws std::bad_alloc when one of the errors is a lack of memory.
+void checkMemory() {
+    while (const unsigned long error = ERR_get_error())
+        if (ERR_GET_REASON(error) == ERR_R_MALLOC_FAILURE) throw std::bad_alloc();
+}
+
+// Returns the contents of the files that `openssl rehash` has named after `name`: "HASH.0" and so
+// on for certificates, "HASH.r0" for revocation lists. Files that the user may not read are left
+// out.
+std::vector<std::string> readHashedFiles(const X509_NAME* name, const char* kind) {
+    const unsigned long hash = X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
+    std::vector<std::string> contents;
+    for (const char* directory : {CA_DIRECTORY, CRL_DIRECTORY}) {
+        for (int number = 0;; ++number) {
+            const std::string path = zorv::VS("%s/%08lx.%s%d", directory, hash, kind, number);
+            if (access(path.c_str(), F_OK) != 0) break;
+            const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+            std::string content;
+            const int error = file < 0 ? errno : readAll(file, &content);
+            if (error == 0)
+                contents.push_back(std::move(content));
+            else if (error == EACCES)
+                LOG(logger, INFO, "%s can't be read", path.c_str());
+            else
+                zorv::throwSystemError("Cannot read " + path, error);
+        }
+    }
+    return contents;
+}
+
+// Reads what the files of `name` hold, as PEM or as DER. A malformed file is left out.
+template <class Pointer, auto readPem, auto readDer>
+std::vector<Pointer> readHashed(const X509_NAME* name, const char* kind) {
+    std::vector<Pointer> found;
+    for (const std::string& content : readHashedFiles(name, kind)) {
+        const OpenSslPtr<BIO, BIO_free> bytes(
+            BIO_new_mem_buf(content.data(), static_cast<int>(content.size())));
+        checkMemory();
+        const size_t before = found.size();
+        // The last argument answers the question for a password.
+        while (Pointer next{readPem(bytes.get(), nullptr, nullptr, const_cast<char*>(""))})
+            found.push_back(std::move(next));
+        if (found.size() == before && BIO_reset(bytes.get()) == 1)
+            if (Pointer next{readDer(bytes.get(), nullptr)}) found.push_back(std::move(next));
+        checkMemory();
+    }
+    return found;
+}
+
 // An authority that has renewed its key has several certificates of one name.
-bool isSignedByIssuer(X509_CRL* list, const Lookup& lookup) {
-    const CertificateListPtr issuers(X509_STORE_CTX_get1_certs(lookup, X509_CRL_get_issuer(list)));
-    for (int i = 0; i < sk_X509_num(issuers.get()); ++i) {
-        EVP_PKEY* key = X509_get0_pubkey(sk_X509_value(issuers.get(), i));
-        if (key && X509_CRL_verify(list, key) == 1) return true;
+bool isSignedBy(const std::vector<CertificatePtr>& issuers, X509_CRL* list) {
+    for (const CertificatePtr& issuer : issuers) {
+        EVP_PKEY* key = X509_get0_pubkey(issuer.get());
+        const bool isSigned = key && X509_CRL_verify(list, key) == 1;
+        checkMemory();
+        if (isSigned) return true;
     }
     LOG(logger, INFO, "%s",
-        issuers ? "crl is invalid" : "getting the certificate of the crl-issuer failed");
+        issuers.empty() ? "getting the certificate of the crl-issuer failed" : "crl is invalid");
     return false;
 }
 
@@ -64,31 +132,13 @@ const char* faultOfDates(const X509_CRL* list) {
     return due < 0 ? "crl has expired" : nullptr;
 }
 
-Revocation searchLists(X509* certificate, const Lookup& lookup) {
-    const CrlListPtr lists(X509_STORE_CTX_get1_crls(lookup, X509_get_issuer_name(certificate)));
-    if (!lists) LOG(logger, INFO, "no dedicated crl available");
-    Revocation answer = Revocation::unknown;
-    for (int i = 0; i < sk_X509_CRL_num(lists.get()); ++i) {
-        X509_CRL* list = sk_X509_CRL_value(lists.get(), i);
-        if (!isSignedByIssuer(list, lookup)) continue;
-        X509_REVOKED* entry = nullptr;
-        if (X509_CRL_get0_by_serial(list, &entry, X509_get0_serialNumber(certificate)) == 1)
-            return Revocation::revoked;
-        if (const char* fault = faultOfDates(list))
-            LOG(logger, INFO, "%s", fault);
-        else
-            answer = Revocation::notRevoked;
-    }
-    return answer;
-}
-
 }  // namespace
 
 ChainCheck verify_certificate_trust(const Certificate& certificate) {
     ChainCheck check;
     try {
         LOG(logger, INFO, "adding ca certificate lookup dir %s", CA_DIRECTORY);
-        const Lookup lookup(certificate, {CA_DIRECTORY});
+        const ChainLookup lookup(certificate);
         const bool isVerified = X509_verify_cert(lookup) == 1;
         if (!isVerified)
             check.reason = X509_verify_cert_error_string(X509_STORE_CTX_get_error(lookup));
@@ -106,16 +156,31 @@ ChainCheck verify_certificate_trust(const Certificate& certificate) {
 }
 
 Revocation checkRevocation(const Certificate& certificate) {
-    if (!certificate.getX509()) return Revocation::unknown;
-    try {
-        const Revocation answer =
-            searchLists(certificate.getX509(), Lookup(certificate, {CA_DIRECTORY, CRL_DIRECTORY}));
-        ERR_clear_error();
-        return answer;
-    } catch (const Exception& e) {
-        LOG(logger, INFO, "%s", e.what());
-        return Revocation::unknown;
+    X509* x509 = certificate.getX509();
+    if (!x509) return Revocation::unknown;
+    const X509_NAME* issuer = X509_get_issuer_name(x509);
+    auto issuers = readHashed<CertificatePtr, PEM_read_bio_X509, d2i_X509_bio>(issuer, "");
+    auto lists = readHashed<CrlPtr, PEM_read_bio_X509_CRL, d2i_X509_CRL_bio>(issuer, "r");
+    // Other names may have the same hash.
+    std::erase_if(issuers, [&](const CertificatePtr& other) {
+        return X509_NAME_cmp(X509_get_subject_name(other.get()), issuer) != 0;
+    });
+    std::erase_if(lists, [&](const CrlPtr& other) {
+        return X509_NAME_cmp(X509_CRL_get_issuer(other.get()), issuer) != 0;
+    });
+    if (lists.empty()) LOG(logger, INFO, "no dedicated crl available");
+    Revocation answer = Revocation::unknown;
+    for (const CrlPtr& list : lists) {
+        if (!isSignedBy(issuers, list.get())) continue;
+        X509_REVOKED* entry = nullptr;
+        if (X509_CRL_get0_by_serial(list.get(), &entry, X509_get0_serialNumber(x509)) == 1)
+            return Revocation::revoked;
+        if (const char* fault = faultOfDates(list.get()))
+            LOG(logger, INFO, "%s", fault);
+        else
+            answer = Revocation::notRevoked;
     }
+    return answer;
 }
 
 std::string getRevocationGPValue() {
@@ -136,7 +201,12 @@ Verdict validate(const Certificate& certificate) {
     const std::string style = getRevocationGPValue();
     LOG(logger, INFO, "[%s], [%d]", style.c_str(), chain.isValid);
     if (!chain.isValid) return chain;
-    const Revocation revocation = checkRevocation(certificate);
+    Revocation revocation = Revocation::unknown;
+    try {
+        revocation = checkRevocation(certificate);
+    } catch (const std::exception& e) {
+        LOG(logger, INFO, "%s", e.what());
+    }
     if (revocation == Revocation::notRevoked) return chain;
     return {style.empty() || style == "None" || style == "BestAttempt",
             revocation == Revocation::revoked ? "Revoked by CRL" : "CRL check failed"};
@@ -150,7 +220,8 @@ Verdict checkRevokedCert(const Certificate& certificate) {
             verdict.isValid = checkRevocation(certificate) != Revocation::revoked;
             verdict.reason =
                 verdict.isValid ? "Certificate has not been revoked" : "Revoked certificate";
-        } catch (const std::exception&) {
+        } catch (const std::exception& e) {
+            LOG(logonLogger, INFO, "%s", e.what());
             verdict = {style == "BestAttempt", "Error while performing CRL check"};
         }
     verdict.reason += verdict.isValid ? " - proceeding with login" : " - rejecting login";

@@ -31,8 +31,10 @@ ChainCheck verify_certificate_trust(const Certificate& certificate);
 enum class Revocation {
     notRevoked,  // a current list of the issuer doesn't have the certificate
     revoked,     // a list that the issuer has signed has it, even if the list has expired
-    unknown,
+    unknown,     // no usable list of the issuer was found
 };
+// Reads the lists of the certificate's issuer in CA_DIRECTORY and CRL_DIRECTORY, as PEM or DER.
+// Throws when one can't be read for another reason than the user's rights.
 Revocation checkRevocation(const Certificate& certificate);
 
 // Returns the group policy value "CRLStyle", or an empty string when it is not set. This function
@@ -44,7 +46,8 @@ std::string getRevocationGPValue();
 Verdict validate(const Certificate& certificate);
 
 // Checks revocation for an offline logon: a revoked certificate is accepted only when "CRLStyle" is
-// "None". The verdict has a reason also when it accepts.
+// "None". A check that fails, for instance for lack of memory, refuses unless it is "BestAttempt".
+// The verdict has a reason also when it accepts.
 Verdict checkRevokedCert(const Certificate& certificate);
 
 }  // namespace smartcard

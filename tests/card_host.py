@@ -3,6 +3,7 @@
 
 import os
 import pathlib
+import re
 import shutil
 import subprocess
 
@@ -24,36 +25,9 @@ _Gid=20001;altSecurityIdentities=X509:<S>CN=other;altSecurityIdentities=X509:<I>
 category=Person;sAMAccountName=eve;userPrincipalName=eve@corp.test
 """
 
-# The files of a later release, with smart-card logon switched on.
-SMARTCARD_AUTH = """\
-auth [success=4 default=ignore] pam_succeed_if.so debug service notin gdm-smartcard:ctxscard:\
-gnome-screensaver:kscreensaver:xscreensaver use_uid
-auth [success=ignore default=1] pam_succeed_if.so debug service in gnome-screensaver:kscreensaver:\
-xscreensaver use_uid
-auth [success=ignore default=2] pam_velmorix.so check_smartcard_user
-auth [success=ok new_authtok_reqd=ok ignore=ignore authinfo_unavail=1 default=die] \
-pam_velmora_pkcs11.so nodebug wait_for_card
-auth [success=done ignore=done default=die] pam_velmorix.so pkinit
-auth sufficient pam_velmorix.so try_first_pass
-auth requisite pam_velmorix.so deny
-auth required pam_env.so
-auth sufficient pam_fprintd.so
-auth sufficient pam_unix.so nullok try_first_pass
-auth requisite pam_succeed_if.so uid >= 1000 quiet
-auth required pam_deny.so
-account sufficient pam_velmorix.so
-account requisite pam_velmorix.so deny
-session required pam_velmorix.so homedir
-password sufficient pam_velmorix.so try_first_pass
-password requisite pam_velmorix.so deny
--session optional pam_systemd.so
-"""
-PASSWORD_AUTH = """\
-auth [success=ignore default=1] pam_succeed_if.so debug service in gdm-password use_uid
-auth [success=ignore default=ignore] pam_velmorix.so wipe_sc_ref
-auth [success=ignore ignore=reset default=ignore] pam_succeed_if.so debug service in gdm-password use_uid
-auth sufficient pam_velmorix.so try_first_pass
-"""
+# The PAM rules of a later release, as the page prints them.
+SMARTCARD_AUTH, PASSWORD_AUTH = re.findall(
+    r"^```\n(auth.*?)^```", (SOURCE / "docs/cardrig.md").read_text(), re.MULTILINE | re.DOTALL)
 
 
 def write(path, text, mode=0o644):
@@ -73,20 +47,21 @@ def issue_card(name, upn=None, authority="ca", days=10, usage=CARD_USAGE):
         *([f"subjectAltName=otherName:1.3.6.1.4.1.311.20.2.3;UTF8:{upn}"] if upn else []))
 
 
-def on_controller(script):
-    subprocess.run([*os.environ["ON_DC1"].split(), "bash", "-ec", script], check=True)
+def on_controller(script, controller="dc1"):
+    subprocess.run([*os.environ[f"ON_{controller.upper()}"].split(), "bash", "-ec", script], check=True)
 
 
-def start_kdc(authority="ca", usage=KDC_USAGE):
-    """Starts the controller anew, with a certificate from that authority."""
-    pki("issue", "kdc", authority, "two", "/CN=dc1.corp.test", 10, usage,
-        "keyUsage=digitalSignature,keyEncipherment", "subjectAltName=DNS:dc1.corp.test")
+def start_kdc(controller="dc1", authority="ca", usage=KDC_USAGE, name=None):
+    """Starts the controller anew, with a certificate from that authority for that host name."""
+    name = name or f"{controller}.corp.test"
+    pki("issue", controller, authority, "two", f"/CN={name}", 10, usage,
+        "keyUsage=digitalSignature,keyEncipherment", f"subjectAltName=DNS:{name}")
     on_controller("""
 pkill -x samba; while pgrep -x samba >/dev/null; do sleep 0.02; done
 setsid samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1 &
 for port in 53 88 389; do
   until (exec 3<>/dev/tcp/127.0.0.1/$port) 2>/dev/null; do sleep 0.02; done
-done""")
+done""", controller)
 
 
 def reset_host():
@@ -102,7 +77,7 @@ def reset_host():
             path.unlink()
 
 
-def set_up():
+def set_up(*controllers):
     subprocess.run([SOURCE / "tests/install-product", "/opt/velmora"], check=True)
     for library in ("libquern.so", "libskein.so"):
         shutil.copy(BUILD / "partners/standins" / library, "/opt/velmora/lib64")
@@ -112,20 +87,22 @@ def set_up():
     pki("init")
     # The sample domain's KDC takes mappings from a file of its own, with the subject reversed.
     write("/var/tmp/pki/mappings", "cy@CORP.TEST:CN=cy,DC=test\n")
-    on_controller("""cat >>/etc/krb5.conf <<END
+    for controller in controllers or ["dc1"]:
+        on_controller(f"""cat >>/etc/krb5.conf <<END
 [kdc]
   enable-pkinit = yes
-  pkinit_identity = FILE:/var/tmp/pki/kdc.pem,/var/tmp/pki/two.key
+  pkinit_identity = FILE:/var/tmp/pki/{controller}.pem,/var/tmp/pki/two.key
   pkinit_anchors = FILE:/var/tmp/pki/ca.pem
   pkinit_mappings_file = /var/tmp/pki/mappings
-END""")
-    start_kdc()
+END""", controller)
+        start_kdc(controller)
     reset_host()
 
 
 def run_as(user, *command, pin="123456\n", environment=None):
+    # Without a terminal, the PIN is read from standard input.
     return subprocess.run(command, user=user, group=user, extra_groups=[], input=pin, text=True,
-                          capture_output=True, errors="replace", cwd="/",
+                          capture_output=True, errors="replace", cwd="/", start_new_session=True,
                           env={"PATH": "/usr/bin:/bin"} | (environment or {}))
 
 

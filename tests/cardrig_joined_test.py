@@ -1,9 +1,11 @@
 #!/usr/bin/python3
 """Ordinary users run the installed cardrig with a software card against the live domain."""
 
+import contextlib
 import fcntl
 import os
 import pathlib
+import pty
 import shutil
 import socket
 import subprocess
@@ -182,6 +184,25 @@ class Cardrig(unittest.TestCase):
         self.assert_nobody_logged_on()
         self.expect(0, "ann\nann", "-k")
 
+    def test_the_caller_names_no_kdc(self):
+        self.insert("one:ann")
+        self.addCleanup(start_kdc)
+        start_kdc(name="ws7.corp.test", usage="extendedKeyUsage=serverAuth")
+        with open("/etc/hosts", "a") as hosts:
+            hosts.write("10.77.0.1 ws7.corp.test\n")
+        run_as(ANN, "sh", "-c", f"mkdir -m 700 /tmp/velmorix-{ANN};"
+                                f"echo ws7.corp.test >/tmp/velmorix-{ANN}/kset.dc.corp.test")
+        self.expect(248, "krb5_get_init_creds_pkinit failed", "-k")
+        self.assert_nobody_logged_on()
+
+    def test_stray_files_among_the_authorities(self):
+        self.insert("one:ann")
+        authorities = pathlib.Path("/etc/pam_pkcs11/cacerts")
+        (authorities / "01234567.0").symlink_to("removed.pem")
+        write(authorities / "closed.pem", (authorities / "ca.pem").read_text(), 0o600)
+        write(authorities / "cut.pem", (authorities / "ca.pem").read_text()[:500])
+        self.expect(0, "ann\nann", "-k")
+
     def test_a_reply_that_cannot_be_deciphered_is_asked_for_again(self):
         self.insert("one:ann")
         with socket.create_server(("127.0.0.1", 1088)) as listener:
@@ -202,7 +223,7 @@ class Cardrig(unittest.TestCase):
         self.insert("one:ann")
         shutil.copy(os.environ["BUILD"] + "/cardrig/libcard_watcher.so", "/usr/lib64/watcher.so")
         write("/etc/velmorix/velmorix.conf", "rhel.smartcard.pkcs11.module: /usr/lib64/watcher.so\n")
-        loaded = f"loaded by {ANN} {ANN} {ANN} with PATH=/usr/sbin:/usr/bin:/sbin:/bin\n"
+        loaded = f"loaded by {ANN} {ANN} {ANN} with PATH=/usr/sbin:/usr/bin:/sbin:/bin\nEnter PIN: "
         hostile = {name: "/tmp/planted" for name in (
             "SOFTHSM2_CONF", "KRB5_CONFIG", "KRB5CCNAME", "KRB5_TRACE", "OPENSSL_CONF", "TERM", "PATH",
             "STANDIN_DIRECTORY", "LIB", "TMPDIR", "LANG")}
@@ -213,6 +234,35 @@ class Cardrig(unittest.TestCase):
         self.assertEqual(self.expect(254, "", "-k", pin="").stderr, loaded + failed)
         os.chmod("/usr/lib64/watcher.so", 0o775)
         self.assertEqual(self.expect(254, "", "-k").stderr, failed)
+
+    def test_the_pin_comes_from_the_terminal(self):
+        self.insert("one:ann")
+        write("/tmp/data", "000000\n")
+        process, terminal = pty.fork()
+        if process == 0:
+            os.setgroups([])
+            os.setresgid(ANN, ANN, ANN)
+            os.setresuid(ANN, ANN, ANN)
+            os.execl("/bin/sh", "sh", "-c", f"{CARDRIG} -k </tmp/data")
+        shown = b""
+        while not shown.endswith(b"PIN: "):
+            shown += os.read(terminal, 100)
+        os.write(terminal, b"123456\n")
+        self.assertEqual(os.waitstatus_to_exitcode(os.waitpid(process, 0)[1]), 0)
+
+    def test_the_log_names_the_file_that_is_wrong(self):
+        write("/etc/velmorix/velmorix.conf", "log: DEBUG\n")
+        write("/etc/pam.d/password-auth", "auth sufficient pam_velmorix.so")
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM | socket.SOCK_NONBLOCK) as log:
+            log.bind("/dev/log")
+            self.addCleanup(os.unlink, "/dev/log")
+            os.chmod("/dev/log", 0o666)
+            self.expect(113, "Cannot determine", "-k")
+            records = b""
+            with contextlib.suppress(BlockingIOError):
+                while True:
+                    records += log.recv(10000)
+        self.assertIn(b"doStatus() on [/etc/pam.d/password-auth]: 112", records)
 
     def test_planted_files(self):
         self.insert("one:ann")
