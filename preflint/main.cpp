@@ -10,6 +10,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/profile.h"
 #include "base/locate/startup.h"
 #include "preflint/ad_group.h"
 #include "preflint/diagnostics.h"
@@ -43,6 +44,7 @@ void initKerberos() {
     // Without this the base library would move a malformed krb5.conf aside, and preflint must not
     // change the host.
     Props().setProperty(PN::KRB5_CONFFILE_NAME, "");
+    avoidMalformedKrb5Conf();
     try {
         run.kerberosContext = std::make_unique<KerberosContext>();
         krb5_set_default_realm(*run.kerberosContext, upper(run.domain).c_str());

@@ -102,13 +102,11 @@ public:
         }
     }
 
-    // A script that was killed has not checked what it should have.
-    void reportKilled(const std::string& script) {
+    // A script that broke off has not checked what it should have. `how` follows its name.
+    void reportUnfinished(const std::string& script, const std::string& how) {
         if (!m_test) m_test.emplace("SCRIPT", "Run " + script);
         m_test->warn();
-        m_test->comment("This check did not come to its end: %s was killed.", script.c_str());
-        m_test->comment("A script is killed when it takes more than %d seconds.",
-                        int{TIME_LIMIT / 1s});
+        m_test->comment("This check did not come to its end: %s %s.", script.c_str(), how.c_str());
         m_test.reset();
     }
 
@@ -195,9 +193,14 @@ void runCheckScript(const std::string& name) {
         const int reason = errno;
         fprintf(stderr, " Error running %s\n", path.c_str());
         fprintf(stderr, "eror is : %s\n", safeStrerror(reason).c_str());
+        report.reportUnfinished(name, "could not be started");
         return;
     }
-    if (status > KILLED_BY_SIGNAL) report.reportKilled(name);
+    if (status > KILLED_BY_SIGNAL)
+        report.reportUnfinished(name,
+                                VS("was killed, as it is after %d seconds", int{TIME_LIMIT / 1s}));
+    else if (status != 0)
+        report.reportUnfinished(name, VS("ended with status %d", status));
     std::string said;
     lseek(errors, 0, SEEK_SET);
     readAll(errors, &said, MOST_ERRORS);

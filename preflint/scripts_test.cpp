@@ -80,7 +80,9 @@ TEST_F(Scripts, HaveTheirFailuresTold) {
         const char *script, *result, *told;
     } cases[] = {
         {"echo 'BA a'; printf 'oh\\033\\t\\n' >&2", "A a|Pass", "oh\\1b\t\nreturn code =0\n"},
-        {"echo 'BA a'; exit 3", "A a|Pass", "return code =3\n"},
+        {"echo 'BA a'; exit 3", "A a|Warning|This check did not come to its end",
+         "return code =3\n"},
+        {"exit 3", "SCRIPT Run test.sh|Warning|This check did not", "return code =3\n"},
         {"echo 'BA a'; kill -TERM $$", "A a|Warning|This check did not come to its end",
          "return code =143\n"},
     };

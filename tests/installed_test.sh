@@ -4,7 +4,9 @@ set -euo pipefail
 trap 'echo "failed in line $LINENO"' ERR
 
 cp /etc/nsswitch.conf /tmp/nsswitch.before
-"$SOURCE/tests/install-product" /opt/velmora
+# Hardened hosts have this umask.
+(umask 027; "$SOURCE/tests/install-product" /opt/velmora)
+test -z "$(find /opt/velmora -type d ! -perm 755)"
 PATH=/opt/velmora/bin:/opt/velmora/sbin:$PATH
 cmp /etc/nsswitch.conf /tmp/nsswitch.before
 test ! -e /etc/audit/plugins.d/sluicer.conf
@@ -20,11 +22,23 @@ touch /opt/velmora/sbin/quorad
 echo 'ann:x:4711:4711::/home/ann:/bin/bash' >>/etc/passwd
 # Not every kernel runs 32-bit programs.
 "$BUILD/nss/nss_host" 2>/dev/null && emulator= || emulator=qemu-i386
-shell_of_ann() { $emulator "$BUILD/nss/nss_host" ann | cut -d: -f7; }
+shell_of_ann() { setpriv --reuid 4711 $emulator "$BUILD/nss/nss_host" "${1:-ann}" | cut -d: -f7; }
 test "$(shell_of_ann)" = /bin/bash
 velmorta-switch on nss
 velmorta-switch on nss
 test "$(grep -o velmorta /etc/nsswitch.conf)" = velmorta
+test "$(shell_of_ann)" = /bin/false
+# The audit daemon knows more names of hers.
+echo 'ann:x:4711:4711::/home/ann:/bin/bash' >/tmp/users
+echo 'sxd.socket: /tmp/sxd' >>/etc/velmorta/velmorta.conf
+"$BUILD/partners/standins/standin_daemon" --always ann --passwd /tmp/users /tmp/sxd >/dev/null &
+daemon=$!
+until [ -S /tmp/sxd ]; do sleep 0.01; done
+chmod 666 /tmp/sxd
+for name in ann ann.archer@corp.test "Ann Archer"; do
+  test "$(shell_of_ann "$name")" = /opt/velmora/libexec/velmorta
+done
+kill $daemon; rm /tmp/sxd
 test "$(shell_of_ann)" = /bin/false
 # Debian's other 32-bit C library looks only here.
 test -f /usr/lib/i386-linux-gnu/libnss_velmorta.so.2

@@ -282,6 +282,8 @@ CASES = [
          before=f"echo {DC1} controller >{FOLDER}/names; mount --bind {FOLDER}/names /etc/hosts"),
     Case("trusts are fine, and time servers aren't asked for", NTP_SKIPPED * 2,
          arguments="-N " + TRUSTS),
+    Case("malformed krb5.conf", NTP_SKIPPED * 2, arguments="-N " + TRUSTS,
+         before=f"echo '[broken' >{FOLDER}/krb5; mount --bind {FOLDER}/krb5 /etc/krb5.conf"),
     Case("silent trusted domain",
          [ports("dc3.other.test", DC3, *(port + " - timeout" for port in PORTS)), no_catalog(""),
           no_controller("OTHER.TEST"),

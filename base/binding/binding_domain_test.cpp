@@ -318,6 +318,11 @@ TEST_F(BindingInDomain, LogsOnWhateverKrb5ConfSays) {
         writeFile("/etc/krb5.conf", text);
         EXPECT_NO_THROW(administrator()->connect()) << text;
     }
+    writeFile("/etc/krb5.more", "[broken\n");
+    writeFile("/etc/krb5.conf", "include /etc/krb5.more\n" + usual);
+    startBinding();
+    EXPECT_NO_THROW(administrator()->connect());
+    unsetenv("KRB5_CONFIG");
     writeFile("/etc/krb5.conf", usual);
 }
 

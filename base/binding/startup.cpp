@@ -5,6 +5,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
 #include "base/kerberos/machine_credentials.h"
+#include "base/kerberos/profile.h"
 #include "base/ldap/names.h"
 #include "base/locate/slots.h"
 
@@ -35,6 +36,7 @@ static std::vector<std::string> readCatalogs(const std::string& domain, const st
 }
 
 void startBinding() {
+    avoidMalformedKrb5Conf();
     catalogsFromConfigurationSlot().fill([](const std::string& domain, const std::string& site) {
         try {
             return readCatalogs(domain, site);

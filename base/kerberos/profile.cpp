@@ -231,6 +231,18 @@ std::string allowWeakCrypto() {
     return boolToString(Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
 }
 
+void avoidMalformedKrb5Conf() {
+    try {
+        // The first call moves krb5.conf aside when the fault is in that file and this is root.
+        if (readKrb5Conf() || readKrb5Conf()) return;
+        LOG(logger, WARN, "%s or a file that it includes is malformed, and is not used by this run",
+            krb5ConfPath().c_str());
+        setenv("KRB5_CONFIG", "/dev/null", 1);
+    } catch (const KerberosException&) {
+        // Whoever makes a context gets this error too, and can report it.
+    }
+}
+
 ProfilePtr makeProfile() {
     profile_vtable functions{};
     functions.minor_ver = 1;

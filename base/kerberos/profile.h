@@ -40,6 +40,11 @@ std::string krb5ConfPath();
 std::string udpPreferenceLimit();
 std::string allowWeakCrypto();
 
+// GSS-API makes library contexts of its own, which a malformed krb5.conf keeps from working. When
+// krb5.conf or a file that it includes is malformed, this makes the whole process do without them,
+// through the variable KRB5_CONFIG. So call it when a program starts, before there are threads.
+void avoidMalformedKrb5Conf();
+
 // Creates the profile for a new context. krb5.conf may be missing; a malformed file is renamed to
 // "krb5.conf.bad" and ignored. Throws KerberosException.
 ProfilePtr makeProfile();

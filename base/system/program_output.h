@@ -25,6 +25,9 @@ enum class ErrorOutput { dropped, collected };
 // its end. The input never reaches a disk. With `ErrorOutput::collected` the program's standard
 // error is part of the output. `options.descriptors` is ignored.
 //
+// The output is collected in a file, so what the program writes by opening /dev/stdout anew, as a
+// shell's `>/dev/stdout` does, overwrites or loses a part of it.
+//
 // Throws SystemException when the program can't be started, and TimeoutException when it still runs
 // at `options.deadline`; it is then sent SIGTERM.
 ProgramResult runProgram(const std::string& path, const std::vector<std::string>& arguments,
