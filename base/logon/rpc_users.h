@@ -1,7 +1,8 @@
 // The calls of NETLOGON and SAMR for a user who is named in any form that `findUserByName` knows.
 //
 // They throw RPCException NO_SUCH_USER when there is no such user, RPCException NO_LOGON_SERVERS
-// when the directory could not be asked, and BaseException NAME_BLOCKED for a blocked name.
+// when the directory could not be asked or, for a logon, doesn't tell the NetBIOS name of the
+// user's domain, and BaseException NAME_BLOCKED for a blocked name.
 #pragma once
 
 #include <cstdint>

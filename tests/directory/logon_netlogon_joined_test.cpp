@@ -1,5 +1,6 @@
 // The logons in which a controller is asked over NETLOGON or SAMR.
 
+#include "base/domains/ntlm_domain_map.h"
 #include "base/gss/ntlm_responses.h"
 #include "base/kerberos/windows_hashes.h"
 #include "base/logon/prevalidation.h"
@@ -62,6 +63,18 @@ TEST_F(Netlogon, FindsTheAccountThatAnNtlmLogonWasVerifiedFor) {
     secrets.emplace_back(logon.userSessionKey.view());
     secrets.push_back(m_lastResponse.substr(0, 16));
     expectNoSecretsIn(log, secrets);
+}
+
+// The user's response contains the name, and a controller takes an empty name for its own domain.
+TEST_F(Netlogon, SendsNoLogonWithoutTheNetbiosNameOfItsDomain) {
+    startAgent();
+    // The agent has started without a controller, and has not read the domains since.
+    ntlmDomainMap().clear();
+    EXPECT_EQ(ntlmLogon("bob", "bob").status, ntstatus::SUCCESS);
+
+    ntlmDomainMap().addMap("twin.test", "CORP", NtlmNameSource::configuration);
+    EXPECT_EQ(errorCodeOf([&] { ntlmLogon("bob", "bob"); }),
+              static_cast<int>(winerror::NO_LOGON_SERVERS));
 }
 
 TEST_F(Netlogon, APasswordChangedOverSamrStopsWorkingOffline) {
