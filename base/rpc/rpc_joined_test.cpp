@@ -152,6 +152,14 @@ TEST_F(RpcInDomain, SendsAWrongPasswordOnceAlsoWhenTheReplyIsLost) {
     EXPECT_EQ(logOn("dee"), 0u);
 }
 
+// Samba sends such a reply in two messages when it is as long as the client allows.
+TEST_F(RpcInDomain, TakesALongReplyFromAnSmb1ServerWithSmallMessages) {
+    restartDc1("server min protocol = NT1\nmax xmit = 4356");
+    Props().setProperty("smb.negotiate.smb2", "no");
+    EXPECT_EQ(logOn("dee"), 0u);
+    Props().deleteProperty("smb.negotiate.smb2");
+}
+
 // The controller then encrypts and decrypts the secrets in our calls with the other channel's key.
 TEST_F(RpcInDomain, NoticesThatAnotherProcessHasSetUpAChannel) {
     ShiftedClock clock;

@@ -2,6 +2,7 @@
 
 #include "base/smb/smb1_packet.h"
 
+#include <algorithm>
 #include <ostream>
 
 #include "base/foundation/encoding.h"
@@ -47,6 +48,9 @@ constexpr uint16_t VC_NUMBER = 1;
 // What a message needs beside the data that it carries, at most.
 constexpr size_t READ_WRITE_OVERHEAD = 64;
 constexpr size_t TRANSACTION_OVERHEAD = 88;
+// Samba leaves about 370 bytes of a message unused when it answers for a pipe, and sends a longer
+// answer in two messages.
+constexpr size_t PIPE_ANSWER_OVERHEAD = 512;
 constexpr size_t SESSION_SETUP_OVERHEAD = 227;
 
 constexpr uint8_t FORMAT_TEXT = 0x04;
@@ -88,6 +92,9 @@ uint32_t highHalf(uint64_t offset) { return static_cast<uint32_t>(offset >> 32);
 size_t Smb1Packet::getMaxReadSize() const { return m_maxBufferSize - READ_WRITE_OVERHEAD; }
 size_t Smb1Packet::getMaxWriteSize() const { return m_maxBufferSize - READ_WRITE_OVERHEAD; }
 size_t Smb1Packet::getMaxTransactSize() const { return m_maxBufferSize - TRANSACTION_OVERHEAD; }
+size_t Smb1Packet::getMaxPipeAnswerSize() const {
+    return m_maxBufferSize - std::min<size_t>(PIPE_ANSWER_OVERHEAD, m_maxBufferSize / 2);
+}
 size_t Smb1Packet::getMaxSecurityBlobSize() const {
     return m_maxBufferSize - SESSION_SETUP_OVERHEAD;
 }

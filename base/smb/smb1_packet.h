@@ -98,6 +98,8 @@ private:
     Shredder generateSignature(std::string_view key, std::string_view message) const override;
 
     NetBuf buildHeader(Command command) const;
+    // The most data to ask a pipe for, so that the answer is one message. The rest is read later.
+    size_t getMaxPipeAnswerSize() const;
     // Moves the cursor to the answer's parameter words, and returns their number.
     static size_t enterWords(NetBuf& response, size_t atLeast);
 

@@ -160,10 +160,11 @@ Smb1Packet::Transaction Smb1Packet::recvTrans2Common(NetBuf& response) {
 
 NetBuf Smb1Packet::buildTransact(const SmbFileId& pipe, std::string_view data,
                                  size_t maxResponse) const {
-    return buildTransaction(TRANSACTION, {.setup = {TRANSACT_NMPIPE, pipe.fid},
-                                          .name = "\\PIPE\\",
-                                          .data = data,
-                                          .maxData = maxResponse});
+    return buildTransaction(TRANSACTION,
+                            {.setup = {TRANSACT_NMPIPE, pipe.fid},
+                             .name = "\\PIPE\\",
+                             .data = data,
+                             .maxData = std::min(maxResponse, getMaxPipeAnswerSize())});
 }
 
 std::string_view Smb1Packet::processTransact(NetBuf& response) const {
