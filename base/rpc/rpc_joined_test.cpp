@@ -99,6 +99,11 @@ TEST_F(RpcInDomain, AnswersNetworkLogonsOnOneSealedChannel) {
     EXPECT_EQ(NetBuf(result.validation).getUint16At(16), VALIDATION_SAM_INFO2);
     EXPECT_EQ(GetNetLogonChannelInfo().value().description,
               "Tranport: RPC over SMB; Security Provider: NetLogon (aka SChannel)");
+    // The flags of the channel that the controller knows. The first one means secure RPC.
+    EXPECT_EQ(outputOf(getenv("ON_DC1") + std::string(R"( /usr/bin/python3 -c 'import tdb
+channel = tdb.Tdb("/mnt/private/schannel_store.tdb")[b"SECRETS/SCHANNEL/HOST1\0"]
+print("%x" % int.from_bytes(channel[:4], "little"), end="")')")),
+              "4117ffff");
 
     const unsigned channels = channelsSetUp();
     Props().setValueList("quorad.netlogon.benign.errors", {"0xC0000234"});

@@ -105,8 +105,9 @@ void OpenNetLogon::openSecureChannel() {
         params().authType == AuthType::schannel ? fetchSessionKey(machineKey) : Shredder();
     m_netLogon.emplace(openPipe(NETLOGON_PIPE), NewRpcSec(params(), sessionKey));
     m_netLogon->bindEndPoint("NETLOGON");
+    const uint32_t secureRpc = params().authType == AuthType::schannel ? NEGOTIATE_SECURE_RPC : 0;
     m_netLogon->logon(params().serverDnsName, required(params().localHostName, "localHostName"),
-                      machineKey, NEGOTIATE_FLAGS);
+                      machineKey, NEGOTIATE_FLAGS | secureRpc);
 }
 
 // The provider needs a channel's key before it can bind, so a first channel is set up without one.
