@@ -41,6 +41,12 @@ constexpr std::chrono::seconds PATIENCE{2};
 constexpr std::chrono::seconds LONGEST_WAIT{60};
 // Lets the calls of a burst share one confirmation.
 constexpr std::chrono::milliseconds CONFIRMATION_LIFETIME{100};
+// A confirmation has no effect, so it need not wait as long as a call for a reply that may be lost.
+constexpr std::chrono::seconds CONFIRMATION_TIME{5};
+// How long the channel stays in another site before this host's own site is tried again, and how
+// long that may take.
+constexpr std::chrono::minutes TIME_AWAY{10};
+constexpr std::chrono::seconds RETURN_TIME{10};
 
 class ChannelTable final {
 public:
@@ -90,14 +96,32 @@ ServerList findControllers(GetDCFlags flags, Deadline deadline) {
     const std::string domain = joinedDomainName();
     if (domain.empty())
         throwRpcError("Missing domain while getting writable DC", winerror::INVALID_PARAMETER);
-    ServerList servers =
-        getDCsForDomain(domain, ServiceType::smb, flags | GETDC_FLAGS_WRITABLE, deadline);
-    if (servers.empty())
-        throwRpcError("No suitable SMB servers found.", winerror::NO_LOGON_SERVERS);
-    return servers;
+    return getDCsForDomain(domain, ServiceType::smb, flags | GETDC_FLAGS_WRITABLE, deadline);
 }
 
-NetLogonLease leaseThisOrAnother(const ChannelPtr& wanted, Deadline deadline) {
+std::string findBestController(GetDCFlags flags, Deadline deadline) {
+    const ServerList servers = findControllers(flags | GETDC_FLAGS_DONT_READ_CACHE, deadline);
+    if (servers.empty())
+        throwRpcError("No suitable SMB servers found.", winerror::NO_LOGON_SERVERS);
+    return servers.front().name;
+}
+
+// Returns the nearest controller other than `tried`, or `tried` when there is no other. It looks in
+// all sites, since many have a single controller.
+std::string findOtherController(const std::string& tried, Deadline deadline) {
+    // Controllers that are distant or failed a moment ago are asked only when there is no other.
+    for (const GetDCFlags thoroughness :
+         {GETDC_FLAGS_NONE, GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_DEEP_SWEEP})
+        for (const ServerEntry& server :
+             findControllers(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE | thoroughness, deadline))
+            if (server.name != tried) return server.name;
+    return tried;
+}
+
+// Leases the channel `wanted`. While that is busy, any free one will do, except the channel to the
+// controller `tried`.
+NetLogonLease leaseThisOrAnother(const ChannelPtr& wanted, const std::string& tried,
+                                 Deadline deadline) {
     try {
         return {wanted, wanted->gate.enter(deadline.within(PATIENCE))};
     } catch (const TimeoutException&) {
@@ -106,6 +130,7 @@ NetLogonLease leaseThisOrAnother(const ChannelPtr& wanted, Deadline deadline) {
     }
     for (const ServerEntry& server :
          findControllers(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE, deadline)) {
+        if (server.name == tried) continue;
         const ChannelPtr other = table().channelTo(server.name);
         if (Gate::Pass pass = other->gate.tryEnter()) return {other, std::move(pass)};
     }
@@ -117,19 +142,22 @@ bool isKnownToBeDown(const std::string& controller) {
     return known && !known->up;
 }
 
-NetLogonLease chooseChannel(Deadline deadline) {
+// Leases a channel, though not to the controller `tried` if there is another one.
+NetLogonLease chooseChannel(const std::string& tried, Deadline deadline) {
     if (const ChannelPtr kept = table().kept().channel;
-        kept && !isKnownToBeDown(kept->controller)) {
-        NetLogonLease lease = leaseThisOrAnother(kept, deadline);
+        kept && kept->controller != tried && !isKnownToBeDown(kept->controller)) {
+        NetLogonLease lease = leaseThisOrAnother(kept, tried, deadline);
         if (lease.isOpen() || lease.controller() != kept->controller) return lease;
         // The channel has expired, or has failed for the previous caller.
         lease.discard();
     }
-    const std::string best = findControllers(GETDC_FLAGS_DONT_READ_CACHE, deadline).front().name;
-    return leaseThisOrAnother(table().channelTo(best), deadline);
+    const std::string best = tried.empty() ? findBestController(GETDC_FLAGS_NONE, deadline)
+                                           : findOtherController(tried, deadline);
+    return leaseThisOrAnother(table().channelTo(best), tried, deadline);
 }
 
-// What is wrong with this host's keys or tickets says nothing about the controller.
+// What is wrong with this host's keys or tickets says nothing about the controller. It is not
+// reported then, but another one may still take the ticket.
 bool isControllersFault(const ZORVException& error) {
     return !dynamic_cast<const KELException*>(&error) &&
            !dynamic_cast<const GSSCredException*>(&error);
@@ -137,10 +165,11 @@ bool isControllersFault(const ZORVException& error) {
 
 NetLogonLease getOpenChannel(Deadline deadline) {
     uint32_t status = ntstatus::UNEXPECTED_NETWORK_ERROR;
+    std::string tried;
     for (int attempt = 0; attempt < SETUP_ATTEMPTS && !deadline.hasPassed(); ++attempt) {
         std::string controller;
         try {
-            NetLogonLease lease = chooseChannel(deadline);
+            NetLogonLease lease = chooseChannel(tried, deadline);
             controller = lease.controller();
             lease.open(deadline);
             return lease;
@@ -151,6 +180,7 @@ NetLogonLease getOpenChannel(Deadline deadline) {
             SetSubSystemHealth(HEALTH_SMB, e, "Netlogon Secure Channel Setup");
             if (status == ntstatus::NOT_SUPPORTED) break;
             if (!controller.empty() && isControllersFault(e)) reportFailure(controller);
+            tried = controller;
         }
     }
     throwRpcError("Get Netlogon Secure Channel failed", status);
@@ -164,6 +194,47 @@ void scheduleRetry() {
         isWanted ? "Will retry later" : "Will not retry");
     if (isWanted)
         postEvent("NetLogonRetryConnect", delay, NetLogonRetryConnect, true, false, "bg-MAIN");
+}
+
+bool isInOwnSite(const std::string& controller) {
+    const DCInfoPtr known = getDCInfo(controller, Sniff::never);
+    return known && known->has(DS_CLOSEST);
+}
+
+// Opens a channel that the calls can do without. Its failure doesn't count as one of the subsystem.
+void openOptional(NetLogonLease& lease, NetLogonLease::Keep keep, Deadline deadline) {
+    try {
+        lease.open(deadline, keep);
+    } catch (const ZORVException&) {
+        ResetSubSystemHealth(HEALTH_SMB);
+        throw;
+    }
+}
+
+void returnToOwnSite();
+
+void scheduleReturn() {
+    postEvent("NetLogonReturn", TIME_AWAY, returnToOwnSite, true, false, "bg-MAIN");
+}
+
+// The calls go on over the cached channel until the new one is open.
+void returnToOwnSite() {
+    const ChannelPtr kept = table().kept().channel;
+    if (!kept || isInOwnSite(kept->controller) || isShuttingDown()) return;
+    const Deadline deadline = Deadline::after(RETURN_TIME);
+    try {
+        // The favorite is the controller that serves in the meantime.
+        const std::string best = findBestController(GETDC_FLAGS_IGNORE_KSET, deadline);
+        if (isInOwnSite(best)) {
+            const ChannelPtr channel = table().channelTo(best);
+            NetLogonLease lease(channel, channel->gate.enter(deadline));
+            return openOptional(lease, NetLogonLease::Keep::yes, deadline);
+        }
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "The NetLogon channel stays with %s: %s", kept->controller.c_str(),
+            e.what());
+    }
+    scheduleReturn();
 }
 
 }  // namespace
@@ -188,7 +259,7 @@ bool NetLogonLease::isOpen() const {
     return limit.count() == 0 || monotonicNow() - m_channel->opened <= limit;
 }
 
-void NetLogonLease::open(Deadline deadline) {
+void NetLogonLease::open(Deadline deadline, Keep keep) {
     std::optional<OpenNetLogon>& session = m_channel->session;
     m_isFresh = !isOpen();
     if (m_isFresh) {
@@ -200,15 +271,18 @@ void NetLogonLease::open(Deadline deadline) {
         reportSuccess(controller());
     }
     session->setDeadline(deadline);
-    if (table().kept().channel == m_channel) return;
+    if (keep == Keep::no || table().kept().channel == m_channel) return;
     const NetLogonChannelInfo info{session->params().localHostName, controller(),
                                    netLogon().toString()};
     closeUnlessKept(table().keep({m_channel, info}));
+    if (!isInOwnSite(controller())) scheduleReturn();
 }
 
-void NetLogonLease::confirm() {
+void NetLogonLease::confirm(Deadline deadline) {
     if (m_isFresh || monotonicNow() - m_channel->confirmed < CONFIRMATION_LIFETIME) return;
+    m_channel->session->setDeadline(deadline.within(CONFIRMATION_TIME));
     netLogon().confirmChannel();
+    m_channel->session->setDeadline(deadline);
     m_channel->confirmed = monotonicNow();
 }
 
@@ -219,6 +293,15 @@ NetLogonLease GetCachedNetLogon(Deadline deadline) {
         scheduleRetry();
         throw;
     }
+}
+
+std::optional<NetLogonLease> leaseOtherNetLogon(const std::string& controller, Deadline deadline) {
+    const std::string other = findOtherController(controller, deadline);
+    if (other == controller) return std::nullopt;
+    const ChannelPtr channel = table().channelTo(other);
+    NetLogonLease lease(channel, channel->gate.enter(deadline.within(PATIENCE)));
+    openOptional(lease, NetLogonLease::Keep::no, deadline);
+    return lease;
 }
 
 void NetLogonRetryConnect() {

@@ -42,7 +42,9 @@ bool isConfiguredError(uint32_t status) {
 bool isVerdict(uint32_t status) {
     using namespace ntstatus;
     if (status >= WRONG_PASSWORD && status <= INVALID_LOGON_HOURS) return true;
-    for (const uint32_t verdict : {SUCCESS, INVALID_PARAMETER, NO_SUCH_USER, ACCOUNT_EXPIRED})
+    for (const uint32_t verdict :
+         {SUCCESS, INVALID_PARAMETER, NO_SUCH_USER, ACCOUNT_EXPIRED, SMARTCARD_LOGON_REQUIRED,
+          AUTHENTICATION_FIREWALL_FAILED, NTLM_BLOCKED})
         if (status == verdict) return true;
     // An account of a computer or a trust where a user's is needed.
     if (status >= NOLOGON_INTERDOMAIN_TRUST_ACCOUNT && status <= NOLOGON_SERVER_TRUST_ACCOUNT)
@@ -50,12 +52,17 @@ bool isVerdict(uint32_t status) {
     return isConfiguredError(status);
 }
 
+// Whether the controller could not ask the account's domain, which is another one than its own.
+bool isOutageOfAnotherDomain(uint32_t status) {
+    return status == ntstatus::NO_LOGON_SERVERS || status == ntstatus::TRUSTED_DOMAIN_FAILURE;
+}
+
 enum class CallKind { networkLogon, genericLogon, information };
 using Call = std::function<LogonResult(NetLogon&)>;
 
 struct Attempt {
     LogonResult result;
-    enum { answered, mayRepeat, mustNotRepeat } outcome;
+    enum { answered, domainUnreachable, mayRepeat, mustNotRepeat } outcome;
 };
 
 uint32_t statusOfFailure(const NetLogonLease& lease, const ZORVException& error) {
@@ -70,14 +77,16 @@ bool hasUnsendableArguments(const ZORVException& error) {
            winStatusOf(error) == ntstatus::INVALID_PARAMETER;
 }
 
-Attempt attemptCall(NetLogonLease& lease, CallKind kind, const Call& call) {
+Attempt attemptCall(NetLogonLease& lease, CallKind kind, Deadline deadline, const Call& call) {
     try {
-        lease.confirm();
+        lease.confirm(deadline);
     } catch (const ZORVException& e) {
         return {{statusOfFailure(lease, e)}, Attempt::mayRepeat};
     }
     try {
         LogonResult result = call(lease.netLogon());
+        if (kind != CallKind::information && isOutageOfAnotherDomain(result.status))
+            return {std::move(result), Attempt::domainUnreachable};
         const bool isFinal = kind == CallKind::information ? result.status == ntstatus::SUCCESS
                                                            : isVerdict(result.status);
         return {std::move(result), isFinal ? Attempt::answered : Attempt::mayRepeat};
@@ -92,14 +101,35 @@ Attempt attemptCall(NetLogonLease& lease, CallKind kind, const Call& call) {
     }
 }
 
+// Makes the call with a controller other than `controller`, which has given `answer` because it
+// can't reach the account's domain. Returns `answer` unless the other controller can.
+LogonResult askOtherController(const std::string& controller, LogonResult answer, CallKind kind,
+                               Deadline deadline, const Call& call) {
+    try {
+        if (std::optional<NetLogonLease> lease = leaseOtherNetLogon(controller, deadline)) {
+            Attempt attempt = attemptCall(*lease, kind, deadline, call);
+            if (attempt.outcome == Attempt::answered) return std::move(attempt.result);
+        }
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "No controller but %s can be asked: %s", controller.c_str(), e.what());
+    }
+    return answer;
+}
+
 // Makes the call, and once more on a new channel when its failure may be the channel's.
 LogonResult callOnChannel(CallKind kind, Deadline deadline, const Call& call) {
     for (int number = 1;; ++number) {
-        NetLogonLease lease = GetCachedNetLogon(deadline);
-        Attempt attempt = attemptCall(lease, kind, call);
+        std::optional<NetLogonLease> lease = GetCachedNetLogon(deadline);
+        Attempt attempt = attemptCall(*lease, kind, deadline, call);
         if (attempt.outcome == Attempt::answered) return std::move(attempt.result);
-        lease.discard();
-        if (kind != CallKind::information && lease.isFresh()) reportFailure(lease.controller());
+        const std::string controller = lease->controller();
+        if (attempt.outcome == Attempt::domainUnreachable) {
+            // The channel is free for other calls meanwhile.
+            lease.reset();
+            return askOtherController(controller, std::move(attempt.result), kind, deadline, call);
+        }
+        lease->discard();
+        if (kind != CallKind::information && lease->isFresh()) reportFailure(controller);
         if (attempt.outcome == Attempt::mustNotRepeat || number == CALL_ATTEMPTS ||
             deadline.hasPassed())
             return std::move(attempt.result);
@@ -135,7 +165,11 @@ uint32_t NetLogonValidatePac(std::string_view domain, std::string_view request, 
     try {
         return NetLogonSamLogonGenericInfo("Kerberos", domain, request, deadline).status;
     } catch (const RPCException& e) {
-        return ExceptionToWinCode(e);
+        const uint32_t status = ExceptionToWinCode(e);
+        // From a controller that has seen the PAC, these would mean that it is forged.
+        const bool isLikeVerdict =
+            status == ntstatus::LOGON_FAILURE || status == ntstatus::INVALID_PARAMETER;
+        return isLikeVerdict ? ntstatus::UNEXPECTED_NETWORK_ERROR : status;
     }
 }
 

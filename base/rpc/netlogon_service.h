@@ -19,7 +19,8 @@
 namespace zorv {
 
 // Has the controller verify the KDC's signature of a PAC; `request` is a KERB_VERIFY_PAC_REQUEST.
-// Only 0 confirms the PAC. Returns a status also when there is no channel.
+// Only 0 confirms the PAC, and only LOGON_FAILURE and INVALID_PARAMETER refuse it. Returns another
+// status when there is no channel.
 uint32_t NetLogonValidatePac(std::string_view domain, std::string_view request,
                              Deadline deadline = Deadline::never());
 

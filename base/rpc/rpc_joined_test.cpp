@@ -17,6 +17,7 @@
 #include "base/rpc/netlogon_service.h"
 #include "base/rpc/smb_session.h"
 #include "base/rpc/test_logon.h"
+#include "base/rpc/test_refusal.h"
 #include "base/smb/test_messages.h"
 #include "base/smb/test_smb_server.h"
 
@@ -155,6 +156,18 @@ TEST_F(RpcInDomain, SendsAWrongPasswordOnceAlsoWhenTheReplyIsLost) {
     EXPECT_EQ(logOn("dee", "wrong"), ntstatus::UNEXPECTED_NETWORK_ERROR);
     EXPECT_EQ(attributeOf("dee", "badPwdCount"), "1");
     EXPECT_EQ(logOn("dee"), 0u);
+}
+
+TEST_F(RpcInDomain, ReplacesAConnectionThatAFirewallHasForgotten) {
+    ShiftedClock clock;
+    ASSERT_EQ(logOn("ann"), 0u);
+    clock.advance(1s);
+    outputOf(
+        "nft 'add table ip firewall; add chain ip firewall out { type filter hook output priority "
+        "0; }'; ss -Htn dst 10.77.0.1:445 | awk '{ sub(/.*:/, \"\", $4); print $4 }' | while read "
+        "port; do nft add rule ip firewall out tcp sport $port drop; done");
+    EXPECT_EQ(NetLogonSamLogon(clientLogon("ann").logon, Deadline::after(20s)).status, 0u);
+    outputOf("nft delete table ip firewall");
 }
 
 // Samba sends such a reply in two messages when it is as long as the client allows.
@@ -378,6 +391,15 @@ TEST_F(RpcInDomain, EachProviderProtectsItsCalls) {
             controls.spoiledByte = spoiledByte;
             EXPECT_THROW(ask(), ZORVException);
         }
+    }
+}
+
+// These two statuses would mean that the PAC is forged, if a controller had seen it.
+TEST_F(RpcInDomain, ARefusedSessionIsNoVerdictOnAPac) {
+    Relay relay("10.77.0.1", 445);
+    for (const uint32_t status : {ntstatus::LOGON_FAILURE, ntstatus::INVALID_PARAMETER}) {
+        relay.rewriteMessages(refuseSessions(status));
+        EXPECT_EQ(NetLogonValidatePac("CORP.TEST", "request"), ntstatus::UNEXPECTED_NETWORK_ERROR);
     }
 }
 

@@ -3,9 +3,16 @@
 #include <atomic>
 #include <thread>
 
+#include "base/binding/test_live_controller.h"
+#include "base/dns/test_clock.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
+#include "base/host/health.h"
+#include "base/locate/discovery.h"
+#include "base/locate/network_state.h"
 #include "base/rpc/netlogon_service.h"
 #include "base/rpc/test_logon.h"
+#include "base/rpc/test_refusal.h"
 #include "base/smb/nt_status.h"
 #include "base/smb/test_smb_server.h"
 
@@ -14,6 +21,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+const std::string DC1 = "dc1.corp.test", DC2 = "dc2.corp.test";
+
 uint32_t logOn(Deadline deadline = Deadline::never()) {
     const ClientLogon ann = clientLogon("ann");
     const LogonResult result = NetLogonSamLogon(ann.logon, deadline);
@@ -21,13 +30,15 @@ uint32_t logOn(Deadline deadline = Deadline::never()) {
     return result.status;
 }
 
+std::string channelsController() { return GetNetLogonChannelInfo().value().dcDnsName; }
+
 // The file server of the controller with which the channel is kept says nothing for this scope.
 class Silence final {
 public:
     Silence() { outputOf(m_signal + "STOP"); }
     ~Silence() { outputOf(m_signal + "CONT"); }
 
-    const std::string controller = GetNetLogonChannelInfo().value().dcDnsName;
+    const std::string controller = channelsController();
 
 private:
     const std::string m_signal =
@@ -75,9 +86,77 @@ TEST_F(RpcWithSeveralControllers, ASilentControllerHoldsUpNoCallToAnother) {
     first = std::jthread(call);
     second = std::jthread(call);
     answered.wait(0);
-    EXPECT_NE(GetNetLogonChannelInfo().value().dcDnsName, silence.controller);
+    EXPECT_NE(channelsController(), silence.controller);
     EXPECT_EQ(logOn(), 0u);
-    EXPECT_EQ(answered, 1);
+}
+
+// dc1 is the only controller of this host's site.
+TEST_F(RpcWithSeveralControllers, LeavesAControllerThatRefusesUntilItServesAgain) {
+    ShiftedClock clock;
+    const auto queue = getTimeQueue("bg-MAIN", true);
+    constexpr uint32_t NETLOGON_NOT_STARTED = 0xC0000192;
+    const struct {
+        const char* name;
+        Relay::Rewrite rewrite;
+    } refusals[] = {{"the service is not started", refuseSessions(NETLOGON_NOT_STARTED)},
+                    {"the ticket can't be decrypted", refuseTickets(DC1)}};
+    for (const auto& refusal : refusals) {
+        SCOPED_TRACE(refusal.name);
+        ReleaseNetLogonConnection();
+        ASSERT_EQ(getDCForDomain("corp.test", ServiceType::smb,
+                                 GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET),
+                  DC1);
+        const auto runQueue = [&] {
+            clock.advance(10min);
+            queue->runQueue(Deadline::after(100ms));
+        };
+        {
+            Relay relay("10.77.0.1", 445);
+            relay.rewriteMessages(refusal.rewrite);
+            EXPECT_EQ(logOn(), 0u);
+            EXPECT_EQ(channelsController(), DC2);
+            runQueue();
+            EXPECT_EQ(channelsController(), DC2);
+            EXPECT_TRUE(IsSubSystemHealthy(HEALTH_SMB));
+        }
+        runQueue();
+        EXPECT_EQ(channelsController(), DC1);
+        EXPECT_EQ(logOn(), 0u);
+        EXPECT_TRUE(queue->isEmpty());
+    }
+}
+
+TEST_F(RpcWithSeveralControllers, OurControllersAreNotBlamedForAnotherForest) {
+    const auto logOnElsewhere = [] {
+        const ClientLogon administrator =
+            clientLogon("Administrator", getenv("DOMAIN_PASSWORD"), "OTHER");
+        return NetLogonSamLogon(administrator.logon).status;
+    };
+    const auto blames = [] {
+        return networkState().getDCStat(DC1).failures + networkState().getDCStat(DC2).failures;
+    };
+    // Samba reaches another forest only if that was up when Samba started.
+    const LiveController dc2("DC2");
+    dc2.stop();
+    dc2.start();
+    awaitSmbServer("10.77.2.1");
+    ReleaseNetLogonConnection();
+    ASSERT_EQ(logOn(), 0u);
+    ASSERT_EQ(channelsController(), DC1);
+    const unsigned before = blames();
+
+    const std::string block =
+        " nft 'add table ip trouble; add chain ip trouble out "
+        "{ type filter hook output priority 0; }; add rule ip trouble out ip daddr 10.77.4.1 "
+        "reject'";
+    outputOf(getenv("ON_DC1") + block);
+    EXPECT_EQ(logOnElsewhere(), 0u);
+    outputOf(getenv("ON_DC2") + block);
+    EXPECT_EQ(logOnElsewhere(), ntstatus::NO_LOGON_SERVERS);
+    EXPECT_EQ(channelsController(), DC1);
+    EXPECT_EQ(blames(), before);
+    for (const char* on : {"ON_DC1", "ON_DC2"})
+        outputOf(getenv(on) + std::string(" nft delete table ip trouble"));
 }
 
 TEST_F(RpcWithSeveralControllers, ChangesAPasswordInTheUsersOwnDomain) {

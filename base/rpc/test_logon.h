@@ -25,12 +25,13 @@ struct ClientLogon {
 };
 
 inline ClientLogon clientLogon(const std::string& user,
-                               const std::string& password = SAMPLE_PASSWORD) {
+                               const std::string& password = SAMPLE_PASSWORD,
+                               const std::string& domain = "CORP") {
     const std::string challenge = "8 bytes!";
     const NtlmV2Response response = genNtlmV2ResponseAndSessKey(
-        ntlmV2Hash(ntHash(Shredder(password)), user, "CORP"), challenge, NtlmNonces::generate(),
+        ntlmV2Hash(ntHash(Shredder(password)), user, domain), challenge, NtlmNonces::generate(),
         genTargetInfo({"CORP", "HOST1", "corp.test", "host1.corp.test", "corp.test"}));
-    return {{user, "CORP", challenge, response.ntResponse}, response.sessionBaseKey};
+    return {{user, domain, challenge, response.ntResponse}, response.sessionBaseKey};
 }
 
 inline SamChgPwdUserParams passwordChange(const std::string& user, const std::string& from,
