@@ -7,8 +7,8 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
-#include "base/gss/der.h"
 #include "base/gss/ntlm_message.h"
+#include "base/kerberos/der.h"
 
 using namespace std::string_view_literals;
 

@@ -4,7 +4,7 @@
 
 #include "base/foundation/hex.h"
 #include "base/foundation/result_codes.h"
-#include "base/gss/der.h"
+#include "base/kerberos/der.h"
 
 namespace zorv {
 namespace {

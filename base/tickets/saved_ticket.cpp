@@ -5,7 +5,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/shredder.h"
-#include "base/gss/der.h"
+#include "base/kerberos/der.h"
 #include "base/kerberos/digests.h"
 #include "base/kerberos/enctypes.h"
 #include "base/kerberos/salt.h"

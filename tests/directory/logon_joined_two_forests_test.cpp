@@ -1,8 +1,50 @@
+#include <dlfcn.h>
+
+#include "base/binding/test_relay.h"
+#include "base/kerberos/ap_request.h"
+#include "base/kerberos/logon.h"
+#include "base/locate/discovery.h"
+#include "base/logon/change_password.h"
+#include "base/logon/service_logon.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 
+// Functions of the Kerberos library that its headers don't declare.
+extern "C" krb5_error_code krb5_encrypt_tkt_part(krb5_context, const krb5_keyblock*, krb5_ticket*);
+extern "C" krb5_error_code encode_krb5_ticket(const krb5_ticket*, krb5_data**);
+
 namespace zorv {
 namespace {
+
+// When not empty, what this host's tickets say of the realms that they have come through.
+std::string transited;
+
+// Makes a ticket for this host look like one from Windows, which lists the realms, and never says
+// that it has checked them.
+void rewriteTicket(krb5_context context, krb5_creds& creds) {
+    KerberosTicket ticket(context);
+    checkKerberos(krb5_decode_ticket(&creds.ticket, ticket.out()), "decode");
+    const KerberosKeytabHolder keytab = openKeytab(context);
+    checkKerberos(krb5_server_decrypt_ticket_keytab(context, keytab, ticket), "decrypt");
+    ticket->enc_part2->flags &= ~TKT_FLG_TRANSIT_POLICY_CHECKED;
+    krb5_data& list = ticket->enc_part2->transited.tr_contents;
+    free(list.data);
+    list = dataOf(strdup(transited.c_str()));
+    for (const KerberosKeytabEntry& entry : readKeytab(context, keytab)) {
+        if (entry->vno != ticket->enc_part.kvno || entry->key.enctype != ticket->enc_part.enctype)
+            continue;
+        free(ticket->enc_part.ciphertext.data);
+        checkKerberos(krb5_encrypt_tkt_part(context, &entry->key, ticket), "encrypt");
+        ticket->enc_part.kvno = entry->vno;
+        krb5_data* encoded = nullptr;
+        checkKerberos(encode_krb5_ticket(ticket, &encoded), "encode");
+        free(creds.ticket.data);
+        creds.ticket = *encoded;
+        free(encoded);
+        return;
+    }
+    throw BaseException("The keytab lacks the ticket's key");
+}
 
 class PasswordLogon : public SampleAgentTest {
 protected:
@@ -81,6 +123,23 @@ TEST_F(PasswordLogon, WorksBehindAOneWayTrust) {
                 testing::Contains(SID(olga).domainSID().toMSString() + "-513"));
 }
 
+TEST_F(PasswordLogon, TakesTicketsThatCameThroughAnyRealm) {
+    startAgent();
+    for (const char* path : {"ROOT.EXAMPLE", "EXAMPLE,ROOT.,TREE.TEST"}) {
+        transited = path;
+        EXPECT_EQ(logOn("olga@other.test"), 0) << path;
+
+        KerberosContext context = cloneAgentContext();
+        context.setGicCallback(gic_with_password_callback(Shredder(SAMPLE_PASSWORD)));
+        MemoryCCache cache(context, parsePrincipal(context, "olga@OTHER.TEST"));
+        const KerberosCreds ticket = getServiceTicket(
+            context, cache, parsePrincipal(context, "host/host1.corp.test@CORP.TEST"));
+        const KerberosData request = makeApRequest(context, *ticket);
+        EXPECT_EQ(getKerberosUser(textOf(*request), "host").user.getString("_UnixName"), "olga");
+        transited.clear();
+    }
+}
+
 TEST_F(PasswordLogon, GoesOnWithTheSecondController) {
     startAgent();
     ASSERT_EQ(logOn("bob"), 0);
@@ -92,3 +151,15 @@ TEST_F(PasswordLogon, GoesOnWithTheSecondController) {
 
 }  // namespace
 }  // namespace zorv
+
+// Takes the place of the library's function, with which a client shows its ticket.
+extern "C" krb5_error_code krb5_mk_req_extended(krb5_context context, krb5_auth_context* auth,
+                                                krb5_flags options, krb5_data* data,
+                                                krb5_creds* creds, krb5_data* request) {
+    static const auto real =
+        reinterpret_cast<decltype(&krb5_mk_req_extended)>(dlsym(RTLD_NEXT, "krb5_mk_req_extended"));
+    if (!zorv::transited.empty() &&
+        zorv::unparsePrincipal(context, creds->server).starts_with("host/host1"))
+        zorv::rewriteTicket(context, *creds);
+    return real(context, auth, options, data, creds, request);
+}

@@ -1,4 +1,4 @@
-#include "base/gss/der.h"
+#include "base/kerberos/der.h"
 
 #include "base/foundation/exception.h"
 #include "base/foundation/result_codes.h"
