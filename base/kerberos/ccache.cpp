@@ -40,9 +40,11 @@ KerberosCCacheCursor::~KerberosCCacheCursor() {
 }
 
 const krb5_creds* KerberosCCacheCursor::next() {
-    const auto code = krb5_cc_next_cred(m_context, m_cache, &m_cursor, m_creds.out());
-    if (code == KRB5_CC_END) return nullptr;
-    checkKerberos(code, "get next creds");
+    do {
+        const auto code = krb5_cc_next_cred(m_context, m_cache, &m_cursor, m_creds.out());
+        if (code == KRB5_CC_END) return nullptr;
+        checkKerberos(code, "get next creds");
+    } while (krb5_is_config_principal(m_context, m_creds->server));
     return m_creds.get();
 }
 

@@ -12,7 +12,7 @@
 
 namespace zorv {
 
-// Walks over the credentials of one cache:
+// Walks over the credentials of one cache, without the entries in which the library keeps settings:
 //
 //   KerberosCCacheCursor cursor(context, cache);
 //   while (const krb5_creds* creds = cursor.next()) ...

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
@@ -183,10 +184,11 @@ EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, k
     return enctypes;
 }
 
-KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal) {
+KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal,
+                                   const std::string& path) {
     std::vector<KerberosKeytabEntry> entries;
     try {
-        entries = entriesOf(context, {}, principal);
+        entries = entriesOf(context, path, principal);
     } catch (const KerberosException&) {
         // The logon will say what is wrong with the keytab.
     }
@@ -196,6 +198,23 @@ KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal pr
                krb5_principal_compare(context, entry->principal, principal);
     });
     return copyPrincipal(context, isKept ? principal : last->principal);
+}
+
+KerberosKeytabHolder openKeysOf(krb5_context context, krb5_const_principal principal) {
+    std::vector<KerberosKeytabEntry> entries = entriesOf(context, {}, principal);
+    // Of two keys with the same kvno and enctype, the library uses the one that was added last.
+    std::ranges::stable_sort(entries, isOlder);
+    // A MEMORY keytab vanishes when it is closed. Until then, its name leads to it.
+    static std::atomic<uint64_t> lastNumber = 0;
+    const std::string name = "MEMORY:host keys " + std::to_string(++lastNumber);
+    KerberosKeytabHolder keytab(context);
+    checkKerberos(krb5_kt_resolve(context, name.c_str(), keytab.out()), "resolve keytab");
+    for (const KerberosKeytabEntry& entry : entries) {
+        krb5_keytab_entry renamed = *entry;
+        renamed.principal = const_cast<krb5_principal>(principal);
+        checkKerberos(krb5_kt_add_entry(context, keytab, &renamed), "add keytab entry");
+    }
+    return keytab;
 }
 
 std::string getComputerPrincipal() {

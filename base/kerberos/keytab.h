@@ -80,10 +80,17 @@ KeytabKeys getLatestKeytabKeys(krb5_context context, const std::string& path);
 EnctypeList GetEncTypesInKeytab(krb5_context context, const std::string& path, krb5_kvno kvno,
                                 const std::string& principal);
 
-// Returns `principal` in the letter case of its newest entry in the host's keytab, or unchanged
-// when it has no entry. Controllers accept an account name in any case, but the library finds keys
-// only by the exact name.
-KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal);
+// Controllers accept a name in any letter case, but the library finds keys only by the exact name.
+// The next two functions make up for that.
+//
+// Returns `principal` in the letter case of its newest entry in the keytab, or unchanged when it
+// has no entry. A logon with a key of the keytab needs this.
+KerberosPrincipal spellingInKeytab(krb5_context context, krb5_const_principal principal,
+                                   const std::string& path = {});
+// Returns the host's keys for `principal`, also those under other spellings, in a keytab in memory
+// that has them under `principal` itself. Clients' tickets need this: after a change of spelling,
+// the keys of older tickets still stand under the former one. Throws KerberosException.
+KerberosKeytabHolder openKeysOf(krb5_context context, krb5_const_principal principal);
 
 // Return the principal of this computer's account, such as "host1$@CORP.TEST". Both throw
 // IOException when the host has not joined a domain.

@@ -203,9 +203,10 @@ KerberosCreds getCredentialWithKeytab(krb5_context context, krb5_principal clien
                                            static_cast<int>(enctypes.size()));
 
     const KerberosKeytabHolder keytab = openKeytab(context, keytabPath);
+    const KerberosPrincipal spelling = spellingInKeytab(context, client, keytabPath);
     KerberosCreds creds(context);
     checkKerberos(withKdcFailover([&] {
-                      return krb5_get_init_creds_keytab(context, creds.out(), client, keytab, 0,
+                      return krb5_get_init_creds_keytab(context, creds.out(), spelling, keytab, 0,
                                                         nullptr, &options);
                   }),
                   "get initial credential using keytab");

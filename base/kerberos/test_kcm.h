@@ -75,6 +75,8 @@ private:
         GET_CACHE = 19,
         GET_DEFAULT = 20,
         GET_OWNER = 30,
+        // From here on, the stock library does without an operation that the daemon doesn't know.
+        FIRST_EXTENSION = 13000,
     };
 
     static std::string idOf(size_t number) {
@@ -142,6 +144,7 @@ private:
             }
         }
 
+        if (operation >= FIRST_EXTENSION) return failure(KRB5_FCC_INTERNAL);
         const std::string name = request.getString();
         if (operation == INITIALIZE) {
             const Cache before = m_caches[name];

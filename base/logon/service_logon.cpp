@@ -51,7 +51,7 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
         context, escapePrincipalComponent(service) + "/" + joinedHostName(), joinedDomainName());
     const auto request = spnegoUnWrap(token, MECHS_KERBEROS);
     const AcceptedApRequest accepted = decryptWithHostKeys(
-        [&] { return acceptApRequest(context, request, server, openKeytab(context)); });
+        [&] { return acceptApRequest(context, request, server, openKeysOf(context, server)); });
     LOG(logger, DEBUG, "Kerberos says OK");
 
     const krb5_enc_tkt_part& ticket = *accepted.ticket->enc_part2;

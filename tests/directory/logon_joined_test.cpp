@@ -1,6 +1,7 @@
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_krb5.h>
 
+#include "base/agent/machine_password.h"
 #include "base/binding/gss_session.h"
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
@@ -12,6 +13,7 @@
 #include "base/logon/prevalidation.h"
 #include "base/logon/renewal.h"
 #include "base/logon/service_logon.h"
+#include "base/system/random_util.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 
@@ -129,6 +131,15 @@ std::string firstToken(bool spnego, OM_uint32 flags) {
     return std::string(token.view());
 }
 
+// The first token of a client that has just logged on with `kinit`.
+std::string tokenOf(const std::string& client, const std::string& kinitOptions = "") {
+    setenv("KRB5CCNAME", "FILE:/tmp/client", 1);
+    outputOf("echo " + SAMPLE_PASSWORD + " | kinit " + kinitOptions + " " + client);
+    const std::string token = firstToken(false, 0);
+    unsetenv("KRB5CCNAME");
+    return token;
+}
+
 TEST_F(Logons, ByKerberosAcceptATokenOnce) {
     startAgent();
     setenv("KRB5CCNAME", "FILE:/tmp/client", 1);
@@ -176,15 +187,26 @@ sam.setpassword("cn=pc", "Sample.pass1"); change("pc", "userAccountControl", 409
     const std::pair<std::string, std::string> cases[] = {
         {"cy", "cy"}, {"cy.cooper", "cy"}, {"chief", ""}};
     for (const auto& [client, account] : cases) {
-        setenv("KRB5CCNAME", "FILE:/tmp/client", 1);
-        outputOf("echo " + SAMPLE_PASSWORD + " | kinit --no-request-pac " + client);
-        const std::string token = firstToken(false, 0);
-        unsetenv("KRB5CCNAME");
+        const std::string token = tokenOf(client, "--no-request-pac");
         const CapturedLog log("DEBUG");
         const ADObject user = getKerberosUser(token, "host").user;
         EXPECT_THAT(log.text(), testing::HasSubstr("without finding a good PAC"));
         EXPECT_EQ(isUsable(user) ? user.getString("sAMAccountName") : "", account) << client;
     }
+}
+
+// Windows tools write the service in upper case. The next keytab takes that over.
+TEST_F(Logons, ByKerberosIgnoreTheCaseOfTheHostsNames) {
+    startAgent();
+    const std::string before = tokenOf("cy");
+    withAccounts(R"py(
+names = [name.decode().replace("host/", "HOST/") for name in values("host1", "servicePrincipalName")]
+sam.modify(ldb.Message.from_dict(sam, {"dn": dn("host1"), "servicePrincipalName": names}, ldb.FLAG_MOD_REPLACE))
+)py");
+    changePassword(newPassword(), UseKrbCache::yes);
+    ASSERT_THAT(outputOf("klist -k"), testing::HasSubstr("HOST/host1.corp.test@"));
+    for (const std::string& token : {before, tokenOf("cy")})
+        EXPECT_EQ(getKerberosUser(token, "host").user.getString("_UnixName"), "cy");
 }
 
 TEST_F(Logons, OfflineAreForPrevalidatedUsers) {

@@ -7,7 +7,7 @@
 #include "base/agent/ageing.h"
 #include "base/foundation/files.h"
 #include "base/kerberos/ccache.h"
-#include "base/kerberos/keytab.h"
+#include "base/kerberos/kcm.h"
 #include "base/kerberos/renewal_keytab.h"
 #include "base/kerberos/test_kcm.h"
 #include "base/kerberos/user_ccache.h"
@@ -45,12 +45,26 @@ protected:
         configure("krb5.cache.infinite.renewal: true");
     }
 
-    // Gives the user a cache with a TGT of ten minutes.
+    // Gives the user a cache with a TGT of ten minutes, just as `kinit` writes it.
     void giveCache(const std::string& cache, uid_t uid, const std::string& account) {
-        outputOf("echo " + SAMPLE_PASSWORD + " | kinit -l 10m -r 1h -c /tmp/new " + account);
-        const KerberosCreds tgt = hasValidTgt(context, "FILE:/tmp/new").value();
-        storeUserCredentials(context, cache, {uid, 20001, account}, *tgt);
-        m_tickets[cache] = textOf(tgt->ticket);
+        writeFile("/tmp/kcm.conf", "[libdefaults]\nkcm_socket = /var/run/.velmora-kcm-socket\n");
+        outputOf("echo " + SAMPLE_PASSWORD +
+                 " | KRB5_CONFIG=/tmp/kcm.conf:/etc/krb5.conf kinit -l 10m -r 1h -c " + cache +
+                 " " + account);
+        const std::string name = cache.substr(cache.find(':') + 1);
+        if (cache.starts_with("KCM:"))
+            changeKcmCacheOwner(context, name, uid, 20001);
+        else
+            ASSERT_EQ(chown(name.c_str(), uid, 20001), 0);
+        m_tickets[cache] = textOf(hasValidTgt(context, cache).value()->ticket);
+    }
+
+    // Writes a keytab with the account's AES key for a password.
+    static void writeKeytab(const std::string& path, const std::string& account,
+                            const std::string& password) {
+        outputOf("rm -f " + path + "; printf 'addent -password -p " + account +
+                 "@CORP.TEST -k 1 -e aes256-cts\n" + password + "\nwkt " + path +
+                 "\n' | ktutil; klist -k " + path);
     }
 
     // A renewed TGT is as short as the old one, a new one is not.
@@ -157,18 +171,15 @@ TEST_F(Renewal, GivesACacheToWhoLoggedOnOffline) {
 }
 
 TEST_F(Renewal, UsesTheKeytabsOfServiceAccountsAndBatchUsers) {
-    KerberosKeytab keytab(context, "/etc/eve.keytab");
-    const krb5_enctype aes = ENCTYPE_AES256_CTS_HMAC_SHA1_96;
-    keytab.add(parsePrincipal(context, "eve@CORP.TEST"), 1, aes,
-               bytesOf(*deriveKey(context, aes, SAMPLE_PASSWORD, "CORP.TESTeve")));
-    keytab.commit();
+    writeKeytab("/etc/eve.keytab", "eve", SAMPLE_PASSWORD);
     configure(
         "quorad.krb5.cache.renewal.service.accounts: eve dee\n"
         "eve.krb5.keytab: /etc/eve.keytab\n"
         "eve.krb5.ccache.unixnames: unknown daemon bob\n"
         "dee.krb5.ccache.unixnames: bob");
     startAgent();
-    giveCache("FILE:/tmp/krb5cc_1", 1, "eve");
+    // The KDC accepts her name in any case, and takes it over into the ticket.
+    giveCache("FILE:/tmp/krb5cc_1", 1, "EVE");
     giveCache("FILE:/tmp/krb5cc_10002", BOB, "dee");
     giveCache("FILE:/tmp/krb5cc_10002_own", BOB, "bob");
     giveCache("FILE:/tmp/krb5cc_10003", CY, "cy");
@@ -231,6 +242,7 @@ TEST_F(Renewal, OfANamedCacheTakesOnlyTheUsersOwn) {
 
     EXPECT_EQ(renewNamed(own, Reissue::never), 0);
     EXPECT_EQ(fateOf(own), renewed);
+    giveCache(own, BOB, "bob");
     EXPECT_EQ(renewNamed(own), 0);
     EXPECT_EQ(fateOf(own), reissued);
 }
