@@ -22,6 +22,7 @@
 #include "base/tickets/update_ccache.h"
 #include "base/tickets/user_keys.h"
 #include "base/users/find.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
@@ -133,8 +134,9 @@ int renewUser(KerberosContext& context, RenewalPass& pass, const std::string& na
 
 // Holders of a keytab.
 
-// The keytabs whose keys a KDC has refused. Offering such keys at every pass, and for every cache,
-// would lock the account, so a keytab is skipped until its file has changed.
+// The keytabs whose keys a KDC has refused. Offering such keys for every cache would lock the
+// account, so a keytab is skipped until its file has changed or an hour has passed. The next pass
+// tries it again, since the account's password may have been set after its keytab was written.
 class RefusedKeytabs final {
 public:
     static RefusedKeytabs& instance() {
@@ -144,18 +146,25 @@ public:
     void add(const std::string& path, const std::string& principal) {
         const std::optional<FileStamp> version = stampOf(path.c_str());
         const std::lock_guard hold(m_mutex);
-        m_versions[{path, principal}] = version;
+        m_refusals[{path, principal}] = {version, monotonicNow()};
     }
     bool contains(const std::string& path, const std::string& principal) const {
         const std::optional<FileStamp> version = stampOf(path.c_str());
         const std::lock_guard hold(m_mutex);
-        const auto refused = m_versions.find({path, principal});
-        return refused != m_versions.end() && refused->second == version;
+        const auto refusal = m_refusals.find({path, principal});
+        return refusal != m_refusals.end() && refusal->second.version == version &&
+               monotonicNow() - refusal->second.time < MEMORY;
     }
 
 private:
+    static constexpr std::chrono::hours MEMORY{1};
+    struct Refusal {
+        std::optional<FileStamp> version;
+        Clock::Monotonic time;
+    };
+
     mutable std::mutex m_mutex;
-    std::map<std::pair<std::string, std::string>, std::optional<FileStamp>> m_versions;
+    std::map<std::pair<std::string, std::string>, Refusal> m_refusals;
 };
 
 // `account` may have enctypes of its own in the configuration.

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/agent/ageing.h"
+#include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
 #include "base/kerberos/ccache.h"
 #include "base/kerberos/kcm.h"
@@ -220,6 +221,28 @@ TEST_F(Renewal, OffersNoWrongKeyTwice) {
     WriteInfiniteRenewalUserKeytab(cloneAgentContext(), "kit", SAMPLE_PASSWORD);
     renew();
     EXPECT_EQ(fateOf("FILE:/tmp/krb5cc_14001"), reissued);
+}
+
+TEST_F(Renewal, TriesARefusedKeytabAgainAfterAnHour) {
+    withAccounts("user('svc')");
+    writeKeytab("/etc/svc.keytab", "svc", "Later.pass1");
+    configure(
+        "quorad.krb5.cache.renewal.service.accounts: svc\n"
+        "svc.krb5.keytab: /etc/svc.keytab\n"
+        "svc.krb5.ccache.unixnames: bob");
+    ShiftedClock clock;
+    startAgent();
+    const std::string cache = "FILE:/tmp/krb5cc_10002";
+    giveCache(cache, BOB, "svc");
+    renew();
+    EXPECT_EQ(fateOf(cache), renewed);
+    withAccounts("sam.setpassword('sAMAccountName=svc', 'Later.pass1')");
+    renew();
+    EXPECT_EQ(fateOf(cache), renewed);
+    clock.advance(std::chrono::minutes(61));
+    renew();
+    EXPECT_EQ(fateOf(cache), reissued);
+    stopAgent();
 }
 
 TEST_F(Renewal, OfANamedCacheTakesOnlyTheUsersOwn) {
