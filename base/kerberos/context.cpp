@@ -19,11 +19,25 @@ namespace {
 LogCategory logger("base.kerberos.wrap");
 LogCategory traceLogger("krb5.trace");
 
+// Where to cut the library's messages about the key that it makes from a user's password. The rest
+// of these messages, which is text that the key encrypts or a part of the key's hash, would let
+// readers of the log try passwords without asking a KDC.
+constexpr struct {
+    std::string_view message, cutAt;
+} PASSWORD_TRACES[] = {{"Encrypted timestamp", ": plain"}, {"AS key ", "/"}};
+
+std::string withoutPasswordTraces(std::string_view message) {
+    for (const auto& trace : PASSWORD_TRACES)
+        if (const size_t start = message.find(trace.message); start != message.npos)
+            message = message.substr(0, message.find(trace.cutAt, start));
+    return std::string(message);
+}
+
 void vxq_krb5_trace_cb(krb5_context, const krb5_trace_info* info, void*) {
     // `info` is null when the callback is removed.
     if (!info || !traceLogger.isLevelEnabled(Logger::DEBUG)) return;
     if (Props().getBool(PN::KRB5_LOGGING_ENABLED, true))
-        LOG(traceLogger, DEBUG, "%s", info->message);
+        LOG(traceLogger, DEBUG, "%s", withoutPasswordTraces(info->message).c_str());
 }
 
 // The library calls this hook after every exchange with a KDC, and requires it to return `code`

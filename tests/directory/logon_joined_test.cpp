@@ -297,6 +297,9 @@ TEST_F(Logons, WithAnOldPasswordEndAtItsChangeOrReset) {
     EXPECT_EQ(reset("sam", NEW_PASSWORD), result::NETWORK_ERROR);
 
     ASSERT_THAT(log.text(), testing::HasSubstr("Got saved salt"));
+    // The library adds a part of the key's hash.
+    ASSERT_THAT(log.text(), testing::HasSubstr("AS key obtained"));
+    EXPECT_THAT(log.text(), testing::Not(testing::ContainsRegex("AS key obtained[^\n]*/")));
     for (const std::string& password : {SAMPLE_PASSWORD, NEW_PASSWORD, std::string("Wrong.pass1"),
                                         std::string(getenv("DOMAIN_PASSWORD"))})
         expectNoSecretsIn(log, secretsOf("rita", password));

@@ -47,7 +47,23 @@ inline Texts secretsOf(const std::string& account, const std::string& password =
             std::string(bytesOf(*key))};
 }
 
-// Fails if the log shows one of the secrets or a key of the host, as it is or in hexadecimal.
+// Whether the hexadecimal `dump` is a timestamp that the AES key has encrypted for a logon. Whoever
+// reads it can try passwords without asking a KDC.
+inline bool isTimestampOf(const std::string& key, const std::string& dump) {
+    constexpr size_t KEY_SIZE = 32;
+    if (key.size() != KEY_SIZE) return false;
+    const KerberosContext context;
+    const krb5_keyblock block = keyblockOf(ENCTYPE_AES256_CTS_HMAC_SHA1_96, key);
+    const std::string bytes = hexToBytes(dump);
+    const krb5_enc_data sealed{KV5M_ENC_DATA, block.enctype, 0, dataOf(bytes)};
+    std::string opened(bytes.size(), '\0');
+    krb5_data clear = dataOf(opened);
+    return !krb5_c_decrypt(context, &block, KRB5_KEYUSAGE_AS_REQ_PA_ENC_TS, nullptr, &sealed,
+                           &clear);
+}
+
+// Fails if the log shows one of the secrets or a key of the host, as it is or in hexadecimal, or a
+// timestamp that one of them has encrypted.
 inline void expectNoSecretsIn(const CapturedLog& log, Texts secrets) {
     const KerberosContext context;
     for (const KerberosKeytabEntry& entry : readKeytab(context, openKeytab(context)))
@@ -57,8 +73,15 @@ inline void expectNoSecretsIn(const CapturedLog& log, Texts secrets) {
     std::erase(digits, ' ');
     // A dump breaks its lines after 16 bytes, so one of two neighbouring pieces stays whole.
     constexpr size_t PIECE = 8;
+    constexpr size_t SHORTEST_DUMP = 56;
+    Texts dumps = tokenize(text, " \n,:");
+    std::erase_if(dumps, [](const std::string& word) {
+        return word.size() < SHORTEST_DUMP || word.size() % 2 != 0 ||
+               word.find_first_not_of("0123456789ABCDEF") != word.npos;
+    });
     for (const std::string& secret : secrets) {
         EXPECT_EQ(text.find(secret), text.npos) << toHex(secret);
+        for (const std::string& dump : dumps) EXPECT_FALSE(isTimestampOf(secret, dump)) << dump;
         for (size_t start = 0; start + PIECE <= secret.size(); start += PIECE)
             EXPECT_EQ(digits.find(toHex(secret.substr(start, PIECE))), digits.npos)
                 << toHex(secret);
