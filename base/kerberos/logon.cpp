@@ -123,42 +123,25 @@ Logon getCredentials(KerberosContext& context, krb5_principal user, std::string_
         return {.code = KRB5KDC_ERR_PREAUTH_FAILED, .creds = KerberosCreds(context)};
     const KerberosPrincipal client = withUpperCaseRealm(context, user);
     const std::string name = unparsePrincipal(context, client);
-    LOG_DIAG(logger, "getCredentials for %s salt:%s", name.c_str(), request.salt.c_str());
+    LOG_DIAG(logger, "getCredentials for %s", name.c_str());
     EnctypeList enctypes = request.key ? EnctypeList{request.key->enctype}
                                        : getKrb5EncList(upper(textOf(user->realm)));
-    Logon logon{.creds = KerberosCreds(context), .salt = request.salt};
+    Logon logon{.creds = KerberosCreds(context)};
 
     std::string salt;
-    if (!request.key && isAES(enctypes.front())) {
-        salt = request.salt;
-        if (salt.empty() && Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
-            const SaltAnswer answer = GetSaltFromKDC(context, client);
-            if (isUnreachable(answer.code)) {
-                logon.code = answer.code;
-                return logon;
-            }
-            logon.salt = answer.salt;
-            // An old account may lack a key of our first enctype, and pre-authentication with it
-            // would fail.
-            if (answer.enctype == enctypes.front()) salt = answer.salt;
+    if (!request.key && isAES(enctypes.front()) &&
+        Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
+        const SaltAnswer answer = GetSaltFromKDC(context, client);
+        if (isUnreachable(answer.code)) {
+            logon.code = answer.code;
+            return logon;
         }
+        logon.salt = answer.salt;
+        // An old account may lack a key of our first enctype, and pre-authentication with it would
+        // fail.
+        if (answer.enctype == enctypes.front()) salt = answer.salt;
     }
     tryLogon(context, client, password, request, enctypes, salt, logon);
-
-    // The salt that the caller has passed may be out of date.
-    if (logon.code == KRB5KDC_ERR_PREAUTH_FAILED && !request.salt.empty() && !salt.empty()) {
-        LOG_DIAG(logger, "Pre-auth failed, checking salt");
-        const SaltAnswer answer = GetSaltFromKDC(context, client);
-        if (answer.code || (answer.salt == salt && answer.enctype == enctypes.front())) {
-            LOG_DIAG(logger, "Salt was correct, bad password");
-        } else {
-            LOG_DIAG(logger,
-                     "Salt was wrong triedSalt:%s realSalt:%s. Retry with the same password",
-                     salt.c_str(), answer.salt.c_str());
-            logon.salt = answer.salt;
-            tryLogon(context, client, password, request, enctypes, {}, logon);
-        }
-    }
 
     if (logon.code)
         LOG_DIAG(logger, "Error: %s for user %s (enctype: %s)",

@@ -18,8 +18,6 @@
 namespace zorv {
 
 struct LogonRequest {
-    // The salt of the user's keys, if the caller knows it. When it is empty, the KDC is asked.
-    std::string salt{};
     // The service to get the ticket for; empty asks for a ticket-granting ticket (TGT).
     std::string service{};
     // The lifetime and the renewable lifetime to ask for. The KDC may grant less.
@@ -37,7 +35,8 @@ struct Logon {
     // disabled account; `winErrorToString` gives its text.
     int32_t status = 0;
     KerberosCreds creds;
-    // The salt that the KDC has named, or else the salt of the request.
+    // The salt of the user's keys; empty when the KDC hasn't named one. Each logon asks for it: a
+    // key with an outdated salt would count as a wrong password.
     std::string salt{};
     // The time until the password expires: negative when it never expires, and nothing when the KDC
     // didn't say.

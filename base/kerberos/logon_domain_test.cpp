@@ -140,14 +140,6 @@ TEST_F(LogonInDomain, CountsAWrongPasswordOnce) {
     EXPECT_EQ(logOn("careless", PASSWORD).code, KRB5KDC_ERR_CLIENT_REVOKED);
 }
 
-TEST_F(LogonInDomain, ReplacesAnOldSalt) {
-    Logon logon = logOn("ann", PASSWORD, {.salt = "CORP.TESTanna"});
-    EXPECT_EQ(logon.code, 0) << KerbMessage(logon.code, "logon");
-    EXPECT_EQ(logon.salt, SALT);
-    logon = logOn("ann", "wrong", {.salt = SALT});
-    EXPECT_EQ(logon.code, KRB5KDC_ERR_PREAUTH_FAILED);
-}
-
 TEST_F(LogonInDomain, RenewsTheTicketGrantingTicketByItself) {
     MemoryCCache cache(context, ann);
     EXPECT_THROW(getServiceTicket(context, cache, ldap), KerberosException);

@@ -54,16 +54,14 @@ krb5kdc)"),
 TEST_F(Logons, WorkWithWhateverKeyTheAccountHas) {
     for (const char* lookup : {"true", "false"}) {
         Props().setProperty("quorad.force.salt.lookup", lookup);
-        for (const char* salt : {"", "OLD.TESTsomebody"})
-            for (const char* user : {"ancient", "young", "current", "renamed"}) {
-                const Logon logon =
-                    getCredentialsForPrincipal(context, user, "secret", {.salt = salt});
-                EXPECT_EQ(logon.code, 0) << user << " with salt '" << salt << "', lookup " << lookup
-                                         << ": " << KerbMessage(logon.code, "logon");
-                EXPECT_EQ(getCredentialsForPrincipal(context, user, "wrong", {.salt = salt}).code,
-                          KRB5KDC_ERR_PREAUTH_FAILED)
-                    << user << " with salt '" << salt << "', lookup " << lookup;
-            }
+        for (const char* user : {"ancient", "young", "current", "renamed"}) {
+            const Logon logon = getCredentialsForPrincipal(context, user, "secret");
+            EXPECT_EQ(logon.code, 0)
+                << user << ", lookup " << lookup << ": " << KerbMessage(logon.code, "logon");
+            EXPECT_EQ(getCredentialsForPrincipal(context, user, "wrong").code,
+                      KRB5KDC_ERR_PREAUTH_FAILED)
+                << user << ", lookup " << lookup;
+        }
     }
 }
 

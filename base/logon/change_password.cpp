@@ -31,10 +31,6 @@ constexpr std::chrono::seconds SHORT_LIFETIME = std::chrono::minutes(5);
 // The lifetime that is recorded for a new password when the logon with it fails.
 constexpr std::chrono::seconds ASSUMED_PASSWORD_LIFETIME = std::chrono::days(14);
 
-std::string saltOf(const ADObject& user) {
-    return user.isNull() ? "" : user.getString(PN::ZORV_USERSALT);
-}
-
 // The password has changed, so nothing that fails from here on is a failure of the change.
 template <class Step>
 void afterChange(Step step) {
@@ -84,8 +80,7 @@ Logon tryNewPassword(KerberosContext& context, ADObject& user, const std::string
     afterChange([&] { user = readUserAnew(user); });
     Logon logon{.code = KRB5_KDC_UNREACH, .creds = KerberosCreds(context)};
     afterChange([&] {
-        logon = getCredentialsForPrincipal(context, principal, password,
-                                           {.salt = saltOf(user), .lifetime = lifetime});
+        logon = getCredentialsForPrincipal(context, principal, password, {.lifetime = lifetime});
         if (logon.code == KRB5KDC_ERR_CLIENT_REVOKED)
             LOG(logger, DEBUG, "%s",
                 KerbMessage(logon.code, "Disabled user failed password check:").c_str());
@@ -153,9 +148,9 @@ LoggedOnUser changeUserPassword(const std::string& name, std::string_view newPas
 
     auto context = std::make_unique<KerberosContext>(cloneAgentContext());
     const KPasswdServerPin pin(DN::domainFromDN(user.dn()));
-    const Logon old = getCredentialsForPrincipal(
-        *context, principal, oldPassword,
-        {.salt = saltOf(user), .service = "kadmin/changepw", .lifetime = SHORT_LIFETIME});
+    const Logon old =
+        getCredentialsForPrincipal(*context, principal, oldPassword,
+                                   {.service = "kadmin/changepw", .lifetime = SHORT_LIFETIME});
     checkKerberos(old.code, "check old password");
     changeKrb5Password(*context, *old.creds, newPassword);
 
@@ -186,8 +181,7 @@ ADObject setUserPassword(const std::string& name, std::string_view newPassword,
     ADObject admin = nullptr;
     const std::string principal = adminPrincipal(adminName, admin);
     KerberosContext context = cloneAgentContext();
-    const Logon logon =
-        getCredentialsForPrincipal(context, principal, adminPassword, {.salt = saltOf(admin)});
+    const Logon logon = getCredentialsForPrincipal(context, principal, adminPassword);
     checkAdminLogon(logon.code);
     MemoryCCache cache(context, logon.creds->client);
     cache.store(*logon.creds);

@@ -115,7 +115,7 @@ KerberosTicket proveKdc(KerberosContext& context, const krb5_creds& tgt,
     }
 }
 
-// With the salt at hand, the next logon needs one exchange less.
+// An offline logon needs the salt to make the user's keys.
 void keepSalt(const ADObject& user, const std::string& salt) {
     if (salt.empty() || salt == user.getString(PN::ZORV_USERSALT)) return;
     user[PN::ZORV_USERSALT] = salt;
@@ -145,8 +145,7 @@ LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password
     }
 
     auto context = std::make_unique<KerberosContext>(cloneAgentContext());
-    Logon logon = getCredentialsForPrincipal(*context, principal, password,
-                                             {.salt = user.getString(PN::ZORV_USERSALT)});
+    Logon logon = getCredentialsForPrincipal(*context, principal, password);
     checkPasswordAccepted(logon.code, user);
     LOG(logger, DEBUG, "Username/password are OK");
 

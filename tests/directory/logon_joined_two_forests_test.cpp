@@ -123,6 +123,26 @@ TEST_F(PasswordLogon, WorksBehindAOneWayTrust) {
                 testing::Contains(SID(olga).domainSID().toMSString() + "-513"));
 }
 
+// A key has the account's name at the time when the password was set.
+TEST_F(PasswordLogon, CountsEachPasswordOnceAlthoughTheSaltHasChanged) {
+    withAccounts("user('wed'); user('hashed')");
+    startAgent();
+    for (const char* name : {"wed", "hashed"}) ASSERT_EQ(logOn(name), 0);
+    withAccounts(R"py(
+change("wed", "sAMAccountName", "wife"); change("wed", "userPrincipalName", "wife@corp.test")
+sam.setpassword("sAMAccountName=wife", "Changed.pass2")
+# A password that is set by its hash leaves the account without AES keys.
+sam.modify(ldb.Message.from_dict(sam, {"dn": dn("hashed"), "unicodePwd": values("hashed", "unicodePwd")},
+                                 ldb.FLAG_MOD_REPLACE), ["local_oid:1.3.6.1.4.1.7165.4.3.9:1"])
+)py");
+    for (const char* count : {"1", "2"}) {
+        EXPECT_EQ(logOn("wife", "Wrong.pass1"), result::INVALID_PASSWORD);
+        EXPECT_EQ(withAccounts("print(values('wed', 'badPwdCount')[0].decode())"), Texts{count});
+    }
+    EXPECT_EQ(logOn("wife", "Changed.pass2"), 0);
+    EXPECT_EQ(logOn("hashed"), 0);
+}
+
 TEST_F(PasswordLogon, TakesTicketsThatCameThroughAnyRealm) {
     startAgent();
     for (const char* path : {"ROOT.EXAMPLE", "EXAMPLE,ROOT.,TREE.TEST"}) {
