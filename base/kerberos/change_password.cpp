@@ -1,10 +1,13 @@
 #include "base/kerberos/change_password.h"
 
+#include <utility>
+
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/shredder.h"
 #include "base/kerberos/handles.h"
 #include "base/kerberos/kdc_servers.h"
+#include "base/kerberos/logon.h"
 
 namespace zorv {
 
@@ -40,10 +43,17 @@ void sendPassword(krb5_context context, std::string_view newPassword, Send send)
 
 }  // namespace
 
-void changeKrb5Password(krb5_context context, const krb5_creds& creds,
+void changeKrb5Password(KerberosContext& context, const krb5_creds& creds,
                         std::string_view newPassword) {
-    sendPassword(context, newPassword, [&](const char* password, auto... results) {
-        return krb5_change_password(context, const_cast<krb5_creds*>(&creds), password, results...);
+    bool isRepetition = false;
+    sendPassword(context, newPassword, [&](const char* password, int* result, auto... texts) {
+        // Perhaps only the answer of the last controller was lost. The next one may have the change
+        // by now, and would refuse it as a repetition.
+        if (std::exchange(isRepetition, true) &&
+            getCredentials(context, creds.client, newPassword).code == 0)
+            return *result = 0;
+        return krb5_change_password(context, const_cast<krb5_creds*>(&creds), password, result,
+                                    texts...);
     });
 }
 

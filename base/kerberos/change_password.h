@@ -5,6 +5,8 @@
 
 #include <string_view>
 
+#include "base/kerberos/context.h"
+
 namespace zorv {
 
 // Changes the password of the client of `creds`, which must be a fresh ticket for "kadmin/changepw"
@@ -12,7 +14,10 @@ namespace zorv {
 // new password breaks the domain's policy, and PASSWORD_CHANGE_REJECTED when the password contains
 // a zero byte or the reply fails its integrity check. Other failures throw KerberosException, with
 // the server's result code if it sent one.
-void changeKrb5Password(krb5_context context, const krb5_creds& creds,
+//
+// When a controller does not answer, the new password is tried. Only if it is refused does the
+// change go to the next controller.
+void changeKrb5Password(KerberosContext& context, const krb5_creds& creds,
                         std::string_view newPassword);
 
 // Resets the password of `user` with the administrator's TGT in `adminCache`. Throws like

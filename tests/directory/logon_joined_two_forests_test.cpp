@@ -160,6 +160,37 @@ TEST_F(PasswordLogon, TakesTicketsThatCameThroughAnyRealm) {
     }
 }
 
+// By then the other controller has the change, and would refuse it as a repetition.
+TEST_F(PasswordLogon, WorksAfterAChangeWhoseAnswerWasLost) {
+    withAccounts("user('lost'); policy('minPwdAge', 0)");
+    startAgent();
+    const bool isFirst = getDCForDomain("corp.test", ServiceType::kpasswd).starts_with("dc1");
+    const auto timeAtOther = [&] {
+        return inDirectory(
+            "for user in sam.search(expression='(sAMAccountName=lost)'): print(user['pwdLastSet'])",
+            isFirst ? "DC2" : "DC1");
+    };
+    std::string before;
+    while (before.empty()) before = timeAtOther();
+    outputOf(
+        "nft 'table ip kpasswd { chain out { type filter hook output priority 0; udp dport 464 "
+        "reject; }; }'");
+    int code;
+    {
+        Relay relay(isFirst ? "10.77.0.1" : "10.77.2.1", 464);
+        std::jthread end;
+        relay.rewriteMessages([&](const std::string&) {
+            while (timeAtOther() == before) std::this_thread::yield();
+            end = std::jthread([&] { relay.hangUp(); });
+            return std::string();
+        });
+        code = errorCodeOf([] { changeUserPassword("lost", "Changed.pass2", SAMPLE_PASSWORD); });
+    }
+    outputOf("nft delete table ip kpasswd");
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(logOn("lost", "Changed.pass2"), 0);
+}
+
 TEST_F(PasswordLogon, GoesOnWithTheSecondController) {
     startAgent();
     ASSERT_EQ(logOn("bob"), 0);
