@@ -62,6 +62,21 @@ void dropTicketsOfFormerUsers(const std::set<Guid>& last, const std::set<Guid>& 
     if (cleaned) LOG(logger, DEBUG, "cleaned up preval tickets for %d users", cleaned);
 }
 
+// The service principal of the user's ticket, such as "preval/ann@CORP.TEST".
+std::string servicePrincipalOf(ADObject user) {
+    return Props().getProperty(PN::QUORAD_PREVALIDATE_SERVICE, "preval") + "/" +
+           getKerberosName({}, user);
+}
+
+// Whether the service principal name belongs to the user's own account. The KDC makes the ticket
+// with the key of the account that has the name, so another account's password would open it.
+bool ownsServicePrincipal(const ADObject& user) {
+    const std::string principal = servicePrincipalOf(user);
+    return user.attributeExists(PN::AD_SERVICEPRINCIPALNAME) &&
+           listContains(user[PN::AD_SERVICEPRINCIPALNAME].getValues(),
+                        principal.substr(0, principal.rfind('@')), Case::ignored);
+}
+
 struct ServiceTicket {
     std::string encoded;
     std::string keyHash;
@@ -69,8 +84,7 @@ struct ServiceTicket {
 
 ServiceTicket requestTicket(ADObject user) {
     const std::string name = getKerberosName({}, user);
-    const std::string spn =
-        Props().getProperty(PN::QUORAD_PREVALIDATE_SERVICE, "preval") + "/" + name;
+    const std::string spn = servicePrincipalOf(user);
     const JoinedDomainPtr joined = requireJoinedDomain();
     const KerberosContext context = cloneAgentContext();
     if (!hasValidTgt(context, joined->ccacheName)) getInitCreds({.force = true});
@@ -82,8 +96,11 @@ ServiceTicket requestTicket(ADObject user) {
     request.client = client;
     request.server = server;
     krb5_creds* ticket = nullptr;
-    const krb5_error_code code = withKdcFailover(
-        [&] { return krb5_get_credentials(context, KRB5_GC_NO_STORE, cache, &request, &ticket); });
+    krb5_error_code code = KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN;
+    if (ownsServicePrincipal(user))
+        code = withKdcFailover([&] {
+            return krb5_get_credentials(context, KRB5_GC_NO_STORE, cache, &request, &ticket);
+        });
     if (code == KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN)
         throw NotFoundException(
             VS("Unable to get a service ticket for prevalidated user '%s' using SPN '%s'.  Check "
@@ -100,7 +117,7 @@ ServiceTicket requestTicket(ADObject user) {
 void saveTicket(const ADObject& user) {
     const std::string upn = user.getString(PN::AD_USERPRINCIPALNAME);
     const std::string usn = user.getString(PN::AD_USNCHANGED);
-    if (!usn.empty() && usn == user.getString(PN::ZORV_TICKETUSN)) {
+    if (!usn.empty() && usn == user.getString(PN::ZORV_TICKETUSN) && ownsServicePrincipal(user)) {
         LOG(logger, DEBUG,
             "Skipping updating service ticket for '%s' because the user's USN hasn't changed.",
             upn.c_str());

@@ -210,6 +210,10 @@ sam.modify(ldb.Message.from_dict(sam, {"dn": dn("host1"), "servicePrincipalName"
 }
 
 TEST_F(Logons, OfflineAreForPrevalidatedUsers) {
+    withAccounts(R"py(
+sam.newuser("mallory", "Mallory.pass1", userou="OU=Staff")
+change("mallory", "servicePrincipalName", "preval/ann")
+)py");
     configure(
         "quorad.prevalidate.allow.users: quinn ann nobody-here\n"
         "quorad.prevalidate.allow.groups: travellers\n"
@@ -227,8 +231,9 @@ TEST_F(Logons, OfflineAreForPrevalidatedUsers) {
         {"quinn", SAMPLE_PASSWORD, 0},
         {"pia", "Wrong.pass1", INVALID_PASSWORD},
         {"pat", SAMPLE_PASSWORD, SERVICE_TICKET_NOT_CACHED},
-        // Her account lacks the service principal name.
+        // Somebody else's account has the service principal name.
         {"ann", SAMPLE_PASSWORD, SERVICE_TICKET_NOT_CACHED},
+        {"ann", "Mallory.pass1", SERVICE_TICKET_NOT_CACHED},
     };
     for (const auto& c : cases) EXPECT_EQ(logOnOffline(c.name, c.password), c.code) << c.name;
 
