@@ -1,12 +1,17 @@
 #include "base/logon/outcome.h"
 
+#include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/directory/foreign_objects.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/feature.h"
 #include "base/foundation/result_codes.h"
 #include "base/kerberos/handles.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "base/users/membership_state.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
@@ -25,6 +30,12 @@ PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_t
         // The library's timestamps are unsigned, so that they last until 2106.
         .tktExpTime = static_cast<uint32_t>(ticketEnd)};
     return parsePACInfo(context, user, ticket, options, defaultOps);
+}
+
+void expireCachedCopy(const ADObject& user) {
+    if (isPlaceholder(user)) return;
+    expireNoLaterThan(user, wallSeconds());
+    dcCache().storeUpdateAttrs(user, {PN::ZORV_OBJECTEXPIRETIME}, ZorvCache::Indexes::keep);
 }
 
 ADObject readUserAnew(const ADObject& user) {

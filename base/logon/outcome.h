@@ -18,6 +18,11 @@ void checkKdcAvailable(krb5_error_code code);
 PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_ticket& ticket,
                         krb5_timestamp ticketEnd);
 
+// Lets the next look-up read the user anew, because the KDC has another account under the user's
+// name, or none. The cached copy keeps its offline data, and serves during an outage. A placeholder
+// stays as it is, since it can't be read.
+void expireCachedCopy(const ADObject& user);
+
 // Reads the user from a controller and caches it. Returns `user` itself when the directory no
 // longer has the account.
 ADObject readUserAnew(const ADObject& user);

@@ -65,6 +65,8 @@ void checkPasswordAccepted(krb5_error_code code, ADObject& user) {
     switch (code) {
         case KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN:
         case KRB5KRB_AP_ERR_BAD_INTEGRITY:
+            // The account may have a new name, which the next logon is to use.
+            expireCachedCopy(user);
             throw BaseException("unknown user", result::INVALID_USER);
         case KRB5KDC_ERR_PREAUTH_FAILED:
             throw BaseException("bad password", result::INVALID_PASSWORD);

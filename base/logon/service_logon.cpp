@@ -62,6 +62,7 @@ KerberosUser getKerberosUser(std::string_view token, const std::string& service)
     // The look-up also takes the client's name for somebody else's display name or cn. The SID in
     // the PAC shows that, but a client can ask for tickets without a PAC.
     const PacResult pac = applyLogonPac(context, user, *accepted.ticket, ticket.times.endtime);
+    if (pac == PacResult::otherAccount) expireCachedCopy(user);
     if (pac == PacResult::otherAccount ||
         (pac == PacResult::none && !isPrincipalOf(user, client))) {
         LOG(logger, WARN, "The ticket of %s is not accepted for %s", client.c_str(),
@@ -77,7 +78,9 @@ ADObject getNTLMUser(const std::string& name, const std::string& domain,
     const std::string qualified = resolveNtlmName(name, domain);
     const ADObject user = findUserByADName(qualified, defaultOps, ForeignUser::create);
     const std::optional<PacInfo> info = decodeValidation(validation);
-    if (!isUsable(user) || (info && !isPacOf(user, *info)))
+    const bool isOther = isUsable(user) && info && !isPacOf(user, *info);
+    if (isOther) expireCachedCopy(user);
+    if (!isUsable(user) || isOther)
         throw BaseException(
             VS("Unable to get AD object for NTLM user=%s domain=%s", name.c_str(), domain.c_str()),
             result::NOT_FOUND);

@@ -195,6 +195,18 @@ sam.setpassword("cn=pc", "Sample.pass1"); change("pc", "userAccountControl", 409
     }
 }
 
+TEST_F(Logons, ByKerberosFindTheNewAccountOfAName) {
+    withAccounts("user('heir')");
+    startAgent();
+    ASSERT_TRUE(isUsable(findUserByName("heir")));
+    withAccounts("sam.deleteuser('heir'); user('heir')");
+    // The new account must not get the identity of the cached one.
+    EXPECT_FALSE(isUsable(getKerberosUser(tokenOf("heir"), "host").user));
+    const ADObject user = getKerberosUser(tokenOf("heir"), "host").user;
+    ASSERT_TRUE(isUsable(user));
+    EXPECT_EQ(user.sid().toMSString(), sidOfAccount("heir"));
+}
+
 // Windows tools write the service in upper case. The next keytab takes that over.
 TEST_F(Logons, ByKerberosIgnoreTheCaseOfTheHostsNames) {
     startAgent();

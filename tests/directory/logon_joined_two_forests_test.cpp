@@ -56,6 +56,7 @@ unix_user("olga", 12001, "foreign:True", "upn:olga@other.test", account_sid="%1$
 policy("lockoutThreshold", 3)
 for name in "disabled", "moved", "locked", "expired", "stale", "renamed", "gone", "reborn", "typo":
     user(name)
+user("former", 13201)
 )py",
                         olga.c_str()));
     }
@@ -67,7 +68,7 @@ TEST_F(PasswordLogon, GivesEachAccountItsCode) {
     startAgent();
     // The agent knows the accounts as they were before.
     for (const char* name :
-         {"disabled", "moved", "locked", "expired", "stale", "renamed", "gone", "reborn"})
+         {"disabled", "moved", "locked", "expired", "stale", "renamed", "gone", "reborn", "former"})
         ASSERT_EQ(logOn(name), 0) << name;
     withAccounts(R"py(
 change("disabled", "userAccountControl", 514)
@@ -75,6 +76,7 @@ change("moved", "userAccountControl", 514); sam.rename(dn("moved"), "CN=moved,CN
 change("expired", "accountExpires", 130000000000000000)
 change("stale", "pwdLastSet", 0)
 change("renamed", "sAMAccountName", "married"); change("renamed", "userPrincipalName", "married@corp.test")
+change("former", "sAMAccountName", "latter"); change("former", "userPrincipalName", "latter@corp.test")
 sam.deleteuser("gone"); sam.deleteuser("reborn"); user("reborn")
 )py");
     const struct {
@@ -100,6 +102,9 @@ sam.deleteuser("gone"); sam.deleteuser("reborn"); user("reborn")
         // The new account must not get the identity of the cached one.
         {"reborn", SAMPLE_PASSWORD, result::INVALID_USER},
         {"reborn", SAMPLE_PASSWORD, 0},
+        // The account has a new name, and the user the old one.
+        {"former", SAMPLE_PASSWORD, result::INVALID_USER},
+        {"former", SAMPLE_PASSWORD, 0},
         {"olga@other.test", SAMPLE_PASSWORD, 0},
         {"olga@other.test", "Wrong.pass1", result::INVALID_PASSWORD},
     };
