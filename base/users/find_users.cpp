@@ -27,6 +27,10 @@ bool mayBeBehindOneWayTrust(std::string_view domain) { return isOutBoundTrust(do
 // The names under which the zones may know a user whose own domain can't be asked.
 std::vector<std::string> principalNamesFor(const std::string& name) {
     if (name.find('@') != name.npos) return {name};
+    if (const auto qualified = parseQualifiedName(name, Blocking::ignore)) {
+        if (!mayBeBehindOneWayTrust(qualified->domain.dns)) return {};
+        return {qualified->name + "@" + lower(qualified->domain.dns)};
+    }
     std::vector<std::string> names;
     const ValueListPtr domains = Props().getValueList(PN::QUORAD_PREFERRED_LOGIN_DOMAINS);
     for (const std::string& domain : *domains)

@@ -118,10 +118,14 @@ sam.deleteuser("gone"); sam.deleteuser("reborn"); user("reborn")
 TEST_F(PasswordLogon, WorksBehindAOneWayTrust) {
     makeTrustOneWay();
     startAgent();
-    for (const char* name : {"olga", "olga@other.test"}) {
+    for (const char* name : {"olga", "olga@other.test", "OTHER\\olga"}) {
         EXPECT_EQ(logOn(name, "Wrong.pass1"), result::INVALID_PASSWORD) << name;
         EXPECT_EQ(logOn(name), 0) << name;
+        EXPECT_EQ(findUserByName(name).getString("_UnixName"), "olga") << name;
     }
+    EXPECT_EQ(getNTLMUser("olga", "OTHER", {}).sid().toMSString(), olga);
+    // The other forest's ann is not ours.
+    EXPECT_EQ(getNTLMUser("ann", "OTHER", {}).getString("_UnixName"), "");
     EXPECT_EQ(logOn("nobody@other.test"), result::INVALID_USER);
     // Only the PAC tells her groups in her own domain.
     EXPECT_THAT(valuesIn(findUserByName("olga"), "_groupSidList"),
