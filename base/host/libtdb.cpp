@@ -20,6 +20,7 @@ namespace {
 LogCategory logger("samba.libtdbso");
 
 constexpr char PASSWORD_KEY[] = "SECRETS/MACHINE_PASSWORD/";
+constexpr char PREVIOUS_PASSWORD_KEY[] = "SECRETS/MACHINE_PASSWORD.PREV/";
 constexpr char LAST_CHANGE_KEY[] = "SECRETS/MACHINE_LAST_CHANGE_TIME/";
 constexpr char CHANNEL_TYPE_KEY[] = "SECRETS/MACHINE_SEC_CHANNEL_TYPE/";
 constexpr size_t LAST_CHANGE_SIZE = 8;
@@ -67,14 +68,20 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
-    Shredder read(const std::string& key) const {
+    // Empty when the key has no value.
+    Shredder find(const std::string& key) const {
         const TdbBytes value =
             function<TdbBytes(void*, TdbBytes)>("tdb_fetch")(m_context, tdbBytes(key));
         Shredder copy(value.view());
         if (value.data) explicit_bzero(const_cast<char*>(value.data), value.size);
         free(const_cast<char*>(value.data));
-        if (copy.empty()) fail(LIBTDB_NO_VALUE, m_file + " has no " + key);
         return copy;
+    }
+
+    Shredder read(const std::string& key) const {
+        Shredder value = find(key);
+        if (value.empty()) fail(LIBTDB_NO_VALUE, m_file + " has no " + key);
+        return value;
     }
 
     void write(const std::string& key, std::string_view value) {
@@ -169,8 +176,13 @@ void LibTdb::setMachineInfo(const std::string& file, const std::string& workgrou
     if (workgroup.empty() || info.password.empty())
         fail(LIBTDB_EMPTY_ARGUMENT, "the workgroup or the password is empty");
     Database secrets(m_library.get(), file, O_RDWR | O_CREAT);
+    const std::string_view password(info.password.c_str(), info.password.size() + 1);
     secrets.begin();
-    secrets.write(PASSWORD_KEY + workgroup, {info.password.c_str(), info.password.size() + 1});
+    // With the previous password Samba still accepts the tickets that its clients hold.
+    const Shredder previous = secrets.find(PASSWORD_KEY + workgroup);
+    if (!previous.empty() && previous.view() != password)
+        secrets.write(PREVIOUS_PASSWORD_KEY + workgroup, previous.view());
+    secrets.write(PASSWORD_KEY + workgroup, password);
     secrets.write(LAST_CHANGE_KEY + workgroup, numberValue(info.lastChange, LAST_CHANGE_SIZE));
     secrets.write(CHANNEL_TYPE_KEY + workgroup, numberValue(info.secureChannelType, NUMBER_SIZE));
     secrets.commit();

@@ -48,7 +48,8 @@ public:
 
     // Reads the machine account's entries. `workgroup` is the domain's NetBIOS name in upper case.
     SambaMachineInfo getMachineInfo(const std::string& file, const std::string& workgroup) const;
-    // Writes all three values or none. The file is created when it is missing.
+    // Writes all three values or none, and keeps a password that changes as the previous one. The
+    // file is created when it is missing.
     void setMachineInfo(const std::string& file, const std::string& workgroup,
                         const SambaMachineInfo& info) const;
 

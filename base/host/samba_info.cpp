@@ -46,7 +46,8 @@ constexpr Label CONFIG_LABELS[] = {
     {"workgroup =", &SambaInfo::workgroup},
     {"realm =", &SambaInfo::realm},
     {"private dir =", &SambaInfo::privateDir},
-    {"security = ADS", nullptr, &SambaInfo::joined},
+    {"security =", &SambaInfo::security},
+    {"server role =", &SambaInfo::serverRole},
     {"template homedir =", &SambaInfo::homeDirTemplate},
     {"template shell =", &SambaInfo::shellTemplate},
 };
@@ -131,6 +132,7 @@ void SambaInfo::readConfigInfo(std::string_view output) {
         readLine(*this, line, CONFIG_LABELS);
     }
     workgroup = upper(workgroup);
+    joined = security == "ADS" || (security == "AUTO" && serverRole == "member server");
     if (netbiosName.empty() && output.find(CONFIG_LABELS[0].label) != output.npos) {
         netbiosName = preWin2kHostName();
         LOG(logger, DEBUG, "NETBIOS Name is not defined in smb.conf,use hostname(%s) instead. ",

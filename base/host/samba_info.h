@@ -33,8 +33,10 @@ struct SambaInfo {
     bool haveLdap = false;
     bool haveKrb5 = false;
 
-    // How Samba is configured. `joined` means "security = ADS".
+    // How Samba is configured. `joined` means that the configuration is that of a domain's member.
     bool joined = false;
+    std::string security;
+    std::string serverRole;
     std::string privateDir;
     std::string realm;
     // The NetBIOS name of Samba's domain, in upper case.

@@ -45,7 +45,7 @@ protected:
 
     static void installSamba(const std::string& configuration) {
         outputOf(
-            "mkdir -p /tmp/private /etc/samba;"
+            "rm -rf /tmp/private; mkdir -p /tmp/private /etc/samba;"
             "install -D -t /opt/velmora/bin $SOURCE/partners/standins/samba_info.sh");
         writeFile("/etc/samba/smb.conf",
                   "[global]\nprivate dir = /tmp/private\nworkgroup = corp\n" + configuration);
@@ -112,6 +112,8 @@ TEST_F(Secrets, GoOnlyToASambaThatSharesTheAccount) {
         {"realm = corp.test\nnetbios name = host1\n", notJoined},
         {"security = ads\nrealm = other.test\nnetbios name = host1\n", otherDomain},
         {"security = ads\nrealm = corp.test\nnetbios name = files\n", otherAccount},
+        {"server role = standalone server\nrealm = corp.test\n", notJoined},
+        {"server role = member server\nrealm = corp.test\nnetbios name = host1\n", sharedAccount},
         {"security = ads\nrealm = corp.test\nnetbios name = Host1\n", sharedAccount},
     };
     const std::string password(200, 'p');
@@ -129,6 +131,9 @@ TEST_F(Secrets, GoOnlyToASambaThatSharesTheAccount) {
     EXPECT_EQ(
         LibTdb("libtdb.so.1").traverse("/tmp/private/secrets.tdb", [](auto, auto) { return true; }),
         3);
+    for (const char* next : {"next", "next"}) samba.setPassword(next);
+    EXPECT_EQ(outputOf("tdbdump -k SECRETS/MACHINE_PASSWORD.PREV/CORP /tmp/private/secrets.tdb"),
+              password + "\\00");
     EXPECT_EQ(SambaInterop::findSmbD(""), SambaInterop::SmbD::found);
 
     Props().loadText("samba.libtdb.path: /nowhere\n");

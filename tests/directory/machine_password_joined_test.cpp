@@ -63,11 +63,13 @@ protected:
             "rm -rf /tmp/member; mkdir -p /tmp/member /etc/samba;"
             "install -D -t /opt/velmora/bin $SOURCE/partners/standins/samba_info.sh");
         std::string configuration =
-            "[global]\nsecurity = ads\nrealm = CORP.TEST\nworkgroup = CORP\n";
+            "[global]\nserver role = member server\nrealm = CORP.TEST\nworkgroup = CORP\n"
+            "username map = /tmp/member/users\nmin domain uid = 0\n";
         for (const std::string key :
              {"private dir", "lock directory", "state directory", "cache directory"})
             configuration += key + " = /tmp/member\n";
         writeFile("/etc/samba/smb.conf", configuration);
+        writeFile("/tmp/member/users", "root = CORP\\Administrator\n");
         outputOf("net ads join --no-dns-updates -U Administrator%$DOMAIN_PASSWORD 2>&1");
         setInDirectory("host1");
     }
@@ -223,15 +225,28 @@ TEST_F(MachinePassword, OfAnAccountThatWasResetIsReplacedAndGoesToSamba) {
     EXPECT_TRUE(keytabWorks());
     EXPECT_TRUE(sambaIsJoined());
 
+    // Each ends its whole process group when it is told to end.
+    const TestDaemon winbindd({"/usr/bin/setsid", "winbindd", "-F", "--no-process-group"});
+    const TestDaemon smbd({"/usr/bin/setsid", "smbd", "-F", "--no-process-group"});
+    outputOf(
+        "for try in $(seq 300); do wbinfo -p && ss -Hltn sport = :445 | grep . && exit;"
+        "sleep 0.1; done 2>&1; exit 1");
     for (const std::string useLibTdb : {"true", "false"}) {
         configure("samba.interop.uselibtdb: " + useLibTdb);
         // Samba tells the newer of its two records by a time in seconds.
         m_clock.advance(2s);
         const std::string password = "Shared.Passw0rd." + useLibTdb;
+        outputOf(
+            "echo $DOMAIN_PASSWORD | kinit -c /tmp/client Administrator;"
+            "kvno -c /tmp/client cifs/host1.corp.test");
         EXPECT_EQ(codeOfChange(password), 0);
         EXPECT_EQ(outputOf("tdbdump -k SECRETS/MACHINE_PASSWORD/CORP /tmp/member/secrets.tdb"),
                   password + "\\00");
         EXPECT_TRUE(sambaIsJoined()) << useLibTdb;
+        EXPECT_TRUE(
+            succeeds("KRB5CCNAME=/tmp/client smbclient --use-kerberos=required -c quit "
+                     "//host1.corp.test/IPC$"))
+            << "the client's ticket is from before the change";
     }
 
     // Only keys are left of a change that was interrupted.
