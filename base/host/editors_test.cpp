@@ -2,6 +2,7 @@
 
 #include <regex>
 
+#include "base/dns/test_daemon.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
@@ -99,11 +100,9 @@ TEST(NssEditor, AddsAndRemovesTheService) {
                   (Lines{after, "passwd: velmorix files", "group: velmorix files"}));
         EXPECT_EQ(restoreNSSFile({after}), Lines{before});
     }
-    const Lines configured = {"passwd: files velmorix", "group: velmorix files # local",
-                              "group: x"};
+    const Lines configured = {"passwd: files velmorix", "group: velmorix files # local"};
     EXPECT_EQ(DoNSSConfig(configured), configured);
-    EXPECT_EQ(restoreNSSFile(configured),
-              (Lines{"passwd: files ", "group: files # local", "group: x"}));
+    EXPECT_EQ(restoreNSSFile(configured), (Lines{"passwd: files ", "group: files # local"}));
     const Lines usual = {"initgroups: files", "group: files"};
     const Lines disabled = commentOutNSSLines(usual, "initgroups");
     EXPECT_EQ(disabled,
@@ -113,6 +112,47 @@ TEST(NssEditor, AddsAndRemovesTheService) {
     saveSetting("schema", "NULL_AUTO", SettingAccess::open);
     const Lines withoutZone = DoNSSConfig({"netgroup: nis", "hosts: dns"});
     EXPECT_EQ(withoutZone[0] + "|" + withoutZone[1], "netgroup: nis|hosts: velmorix  dns");
+}
+
+TEST(NssEditor, AddsTheServiceToEveryLineBehindTheAuditService) {
+    const Lines before = {"passwd : files", "group: files", "passwd:\tvelmorta files # x",
+                          "group: velmorta [NOTFOUND=return] files", "group: files velmorta"};
+    const Lines after = DoNSSConfig(before);
+    EXPECT_EQ(after, (Lines{"passwd : velmorix  files", "group: velmorix  files",
+                            "passwd:\tvelmorta velmorix  files # x",
+                            "group: velmorta [NOTFOUND=return]  velmorix files",
+                            "group: velmorix  files velmorta"}));
+    EXPECT_EQ(restoreNSSFile(after), before);
+}
+
+// The C library rejects the whole file for one wrong reaction, and then knows no user.
+TEST(NssEditor, TakesOnlyReactionsThatTheCLibraryKnows) {
+    const std::string valid[] = {"[NOTFOUND=continue]", "[ !notfound = Return Unavail=merge ]",
+                                 "[SUCCESS=return TRYAGAIN=return]"};
+    const std::string invalid[] = {"[NOTFOUND=return,UNAVAIL=return]",
+                                   "[NOTFOUND=retrun]",
+                                   "[NOTFOUND]",
+                                   "[NOTFOUND=]",
+                                   "[]",
+                                   "[! NOTFOUND=return]",
+                                   "[NOTFOUND=return UNAVAIL]",
+                                   "[NOTFOUND=[return]"};
+    const auto knowsRoot = [](const std::string& reaction) {
+        writeFile(NSSWITCH_CONF, "passwd: files\nnetgroup: files " + reaction + " nis\n");
+        return outputOf("getent passwd root; true") != "";
+    };
+    const auto accepted = [](const std::string& reaction) {
+        Props().loadText("quorad.autoedit.nss.netgroup.reaction: " + reaction);
+        return GetNSSReaction("netgroup");
+    };
+    for (const std::string& reaction : valid) {
+        EXPECT_TRUE(knowsRoot(reaction)) << reaction;
+        EXPECT_EQ(accepted(reaction), reaction + " ");
+    }
+    for (const std::string& reaction : invalid) {
+        EXPECT_FALSE(knowsRoot(reaction)) << reaction;
+        EXPECT_EQ(accepted(reaction), "") << reaction;
+    }
 }
 
 TEST(NssEditor, TurnsOffTheCachesOfNscd) {

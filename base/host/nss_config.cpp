@@ -29,34 +29,40 @@ constexpr std::string_view COMMENTED_OUT_PREFIX = "#VXQ ";
 constexpr size_t npos = std::string::npos;
 
 enum class Edited { always, whenListed, whenListedAndInZone };
-enum class Which { firstLine, firstLineOrNew, everyLine };
+enum class Missing { skip, add };
 
 constexpr struct Database {
     const char* name;
     Edited edited;
-    Which lines;
+    Missing missing = Missing::skip;
 } DATABASES[] = {
-    {"passwd", Edited::always, Which::firstLineOrNew},
-    {"group", Edited::always, Which::firstLineOrNew},
-    {"shadow", Edited::always, Which::firstLine},
-    {"initgroups", Edited::always, Which::everyLine},
-    {"hosts", Edited::whenListed, Which::firstLine},
-    {"netgroup", Edited::whenListedAndInZone, Which::everyLine},
-    {"protocols", Edited::whenListedAndInZone, Which::everyLine},
-    {"rpc", Edited::whenListedAndInZone, Which::everyLine},
-    {"ethers", Edited::whenListedAndInZone, Which::everyLine},
-    {"aliases", Edited::whenListedAndInZone, Which::everyLine},
-    {"services", Edited::whenListedAndInZone, Which::everyLine},
-    {"networks", Edited::whenListedAndInZone, Which::everyLine},
+    {"passwd", Edited::always, Missing::add},
+    {"group", Edited::always, Missing::add},
+    {"shadow", Edited::always},
+    {"initgroups", Edited::always},
+    {"hosts", Edited::whenListed},
+    {"netgroup", Edited::whenListedAndInZone},
+    {"protocols", Edited::whenListedAndInZone},
+    {"rpc", Edited::whenListedAndInZone},
+    {"ethers", Edited::whenListedAndInZone},
+    {"aliases", Edited::whenListedAndInZone},
+    {"services", Edited::whenListedAndInZone},
+    {"networks", Edited::whenListedAndInZone},
 };
+
+// What the C library knows in a reaction. It rejects the whole file for anything else.
+constexpr const char* REACTION_STATUSES[] = {"success", "notfound", "unavail", "tryagain"};
+constexpr const char* REACTION_ACTIONS[] = {"return", "continue", "merge"};
 
 bool isOneOf(char c, std::string_view characters) { return characters.find(c) != npos; }
 
-// The position behind "NAME:" when the line is that database's, else `npos`.
+// The position behind "NAME:" when the line is that database's, else `npos`. Blanks may precede the
+// colon.
 size_t findSources(std::string_view line, std::string_view database) {
-    const std::string key = std::string(database) + ":";
     const size_t start = line.find_first_not_of(DELIMITERS);
-    return start != npos && line.substr(start).starts_with(key) ? start + key.size() : npos;
+    if (start == npos || !line.substr(start).starts_with(database)) return npos;
+    const size_t colon = line.find_first_not_of(BLANKS, start + database.size());
+    return colon != npos && line[colon] == ':' ? colon + 1 : npos;
 }
 
 // The position of the service as a word of its own, before any comment; else `npos`.
@@ -71,32 +77,6 @@ size_t findService(std::string_view line, std::string_view service) {
     return npos;
 }
 
-// Returns whether the line is that database's.
-bool ProcessNSSLine(std::string& line, const char* database) {
-    const size_t sources = findSources(line, database);
-    if (sources == npos) return false;
-    if (findService(line, NSS_SERVICE) != npos) return true;
-    const std::string reaction = GetNSSReaction(database);
-    LOG(logger, DEBUG, "adding ' %s ' to %s: line in %s, using reaction %s", NSS_SERVICE, database,
-        NSSWITCH_CONF, reaction.c_str());
-    line.insert(sources, std::string(INSERTED_SERVICE) + reaction);
-    return true;
-}
-
-bool isEdited(const Database& database) {
-    if (database.edited == Edited::always) return true;
-    const ValueListPtr listed = Props().getValueList("quorad.autoedit.nss.xmaps");
-    return listContains(*listed, database.name, Case::exact) &&
-           (database.edited == Edited::whenListed || zoneSuppliesExtraMaps());
-}
-
-void addService(Lines& lines, const Database& database) {
-    for (std::string& line : lines)
-        if (ProcessNSSLine(line, database.name) && database.lines != Which::everyLine) return;
-    if (database.lines == Which::firstLineOrNew)
-        lines.push_back(VS("%s: %s files", database.name, NSS_SERVICE));
-}
-
 // The position behind the reaction that follows `position` and behind its blank; `position` itself
 // when no reaction follows.
 size_t skipReaction(std::string_view sources, size_t position) {
@@ -108,6 +88,57 @@ size_t skipReaction(std::string_view sources, size_t position) {
         return position;
     }
     return close + 1 + (close + 1 < sources.size() && isOneOf(sources[close + 1], BLANKS));
+}
+
+// The place for the agent's service among the sources that start at `sources`. The audit service
+// stays ahead when it is the first: it answers for the users of the sources behind it.
+size_t findPlace(const std::string& line, size_t sources) {
+    const size_t first = line.find_first_not_of(BLANKS, sources);
+    if (first == npos || findService(line, AUDIT_SERVICE) != first) return sources;
+    return skipReaction(line, first + std::string_view(AUDIT_SERVICE).size());
+}
+
+// Whether the text is a list such as "!NOTFOUND=return UNAVAIL=continue".
+bool isReaction(const std::string& text) {
+    std::string spaced;
+    for (const char c : text) spaced += c == '=' ? " = " : std::string(1, c);
+    const std::vector<std::string> words = tokenize(spaced, BLANKS);
+    for (size_t i = 0; i < words.size(); i += 3) {
+        const std::string status = words[i].substr(words[i].starts_with('!'));
+        if (i + 2 >= words.size() || words[i + 1] != "=" ||
+            !listContains(REACTION_STATUSES, status, Case::ignored) ||
+            !listContains(REACTION_ACTIONS, words[i + 2], Case::ignored))
+            return false;
+    }
+    return !words.empty();
+}
+
+// Returns whether the line is that database's.
+bool ProcessNSSLine(std::string& line, const char* database) {
+    const size_t sources = findSources(line, database);
+    if (sources == npos) return false;
+    if (findService(line, NSS_SERVICE) != npos) return true;
+    const std::string reaction = GetNSSReaction(database);
+    LOG(logger, DEBUG, "adding ' %s ' to %s: line in %s, using reaction %s", NSS_SERVICE, database,
+        NSSWITCH_CONF, reaction.c_str());
+    line.insert(findPlace(line, sources), std::string(INSERTED_SERVICE) + reaction);
+    return true;
+}
+
+bool isEdited(const Database& database) {
+    if (database.edited == Edited::always) return true;
+    const ValueListPtr listed = Props().getValueList("quorad.autoedit.nss.xmaps");
+    return listContains(*listed, database.name, Case::exact) &&
+           (database.edited == Edited::whenListed || zoneSuppliesExtraMaps());
+}
+
+void addService(Lines& lines, const Database& database) {
+    bool isMissing = true;
+    // Which of several lines counts depends on the version of the C library.
+    for (std::string& line : lines)
+        if (ProcessNSSLine(line, database.name)) isMissing = false;
+    if (isMissing && database.missing == Missing::add)
+        lines.push_back(VS("%s: %s files", database.name, NSS_SERVICE));
 }
 
 std::string withoutService(const std::string& line) {
@@ -199,7 +230,7 @@ std::string GetNSSReaction(std::string_view database) {
         Props().getProperty("quorad.autoedit.nss." + name + ".reaction", otherwise);
     if (reaction == otherwise) return reaction;
     const size_t open = reaction.find('['), close = reaction.find(']');
-    if (close != npos && open < close && reaction.find('[', open + 1) > close)
+    if (close != npos && open < close && isReaction(reaction.substr(open + 1, close - open - 1)))
         return reaction.substr(open, close + 1 - open) + " ";
     LOG(logger, WARN,
         "Ignore invalid NSS reaction '%s' specified for '%s'! Please append valid NSS reaction "
