@@ -15,7 +15,8 @@ namespace zorv {
 // SystemException when a script failed, after the other scripts have run.
 void applyConfig();
 // Makes the edits in this process instead of by scripts, and leaves slapd.conf alone. Throws
-// SystemException when a file can't be created or renamed.
+// SystemException when a file can't be created or renamed; and when PAM files can't be edited,
+// after all others have been.
 void applyConfig2();
 
 // Undo the edits of `applyConfig` and `applyConfig2`, and put krb5.conf back from its backup. Both

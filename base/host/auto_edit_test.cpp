@@ -12,6 +12,7 @@
 #include "base/host/config_scripts.h"
 #include "base/host/ldap_config.h"
 #include "base/host/pam_config.h"
+#include "base/host/test_logins.h"
 #include "base/kerberos/krb5_conf.h"
 
 namespace zorv {
@@ -31,8 +32,10 @@ void expectWorkingLogins() {
     EXPECT_NO_THROW(outputOf(R"sh(set -e; exec 2>&1
         test -z "$(find -L /etc/pam.d -type l -not -name '*.temp.*')"
         getent passwd root
-        pamtester su root authenticate acct_mgmt
-        echo secret | pamtester other daemon authenticate)sh"));
+        pamtester su root authenticate acct_mgmt)sh"));
+    const std::string users = whoGetsIn("other");
+    EXPECT_THAT(users, HasSubstr("root:secret"));
+    EXPECT_THAT(users, Not(HasSubstr("wrong")));
 }
 
 class AutoEdit : public testing::Test {
@@ -40,15 +43,15 @@ protected:
     // Debian's own files. Three of them are reached through a relative link, an absolute one, and
     // two links to the same file.
     static void SetUpTestSuite() {
-        outputOf(R"(set -e; cd /etc; echo daemon:secret | chpasswd -c SHA256
-            mkdir pam.shared; mv pam.d/common-auth pam.d/common-account pam.shared
+        prepareLogins();
+        outputOf(
+            R"(set -e; cd /etc; mkdir pam.shared; mv pam.d/common-auth pam.d/common-account pam.shared
             ln -s ../pam.shared/common-auth pam.d/common-auth
             ln -s /etc/pam.shared/common-account pam.d/common-account
             echo 'auth required pam_unix.so' >pam.shared/ftp; chown daemon pam.shared/ftp
             ln -s ../pam.shared/ftp pam.d/ftp; ln -s ../pam.shared/ftp pam.d/vsftpd
             tar cf /tmp/etc.tar pam.d pam.shared nsswitch.conf nscd.conf
-            mkdir -p /opt/velmora/system/lib64/security /opt/velmora/scripts /opt/velmora/bin)");
-        outputOf(std::string("cp /lib/*/security/pam_permit.so ") + PAM_MODULE_PATH);
+            mkdir -p /opt/velmora/scripts /opt/velmora/bin)");
     }
 
     AutoEdit() { reset(); }
@@ -79,8 +82,7 @@ TEST_F(AutoEdit, ComesBackByteForByte) {
     applyConfig();
     EXPECT_EQ(listFiles(), edited);
     expectWorkingLogins();
-    // The stand-in for the agent's module lets everybody in.
-    EXPECT_NO_THROW(outputOf("echo wrong | pamtester other daemon authenticate 2>&1"));
+    EXPECT_EQ(whoGetsIn("other"), "ann:ann's root:secret ");
     for (const std::string name : {"common-account", "common-session", "su", "ftp", "vsftpd"})
         EXPECT_THAT(readFile("/etc/pam.d/" + name), HasSubstr(PAM_MODULE_PATH)) << name;
     EXPECT_THAT(readFile("/etc/nsswitch.conf"), HasSubstr("passwd: velmorix "));

@@ -68,7 +68,7 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
         const Lines edited = ProcessPAM_D_File(c.before, c.kind);
         EXPECT_EQ(abridged(edited), c.after);
         EXPECT_EQ(ProcessPAM_D_File(edited, c.kind), edited) << c.after;
-        EXPECT_EQ(restorePAMFile(edited), c.before) << c.after;
+        EXPECT_EQ(restorePAMFile(edited, c.before), c.before) << c.after;
     }
     EXPECT_EQ(ProcessPAM_D_File({}, commonSession).back(),
               "session    required       " + std::string(PAM_MODULE_PATH) + " homedir");

@@ -15,13 +15,6 @@ namespace fs = std::filesystem;
 
 LogCategory logger("util.conf");
 
-bool isOurOwnFile(const std::string& path) {
-    const std::string name = fs::path(path).filename();
-    for (const std::string_view mark : {BACKUP_SUFFIX, EDITED_COPY_SUFFIX, TEMPORARY_MARK})
-        if (name.find(mark) != name.npos) return true;
-    return false;
-}
-
 bool isEditedCopy(std::string_view path) { return path.ends_with(EDITED_COPY_SUFFIX); }
 
 // The file of which `path` is the edited copy, or `path` itself.
@@ -43,7 +36,7 @@ std::vector<fs::path> linksToCopy(const std::string& link, const std::string& co
     std::vector<fs::path> links;
     std::error_code error;
     for (const fs::path& entry : fs::directory_iterator(fs::absolute(link).parent_path()))
-        if (!isOurOwnFile(entry) && isEditedCopy(fs::read_symlink(entry, error).native()) &&
+        if (!isOwnFile(entry) && isEditedCopy(fs::read_symlink(entry, error).native()) &&
             GetSymLinkPath(entry) == copy)
             links.push_back(entry);
     return links;
@@ -56,7 +49,7 @@ void removeOrLog(const std::string& path) {
 }  // namespace
 
 FileModifier::FileModifier(const std::string& fileName, Missing missing) {
-    if (isOurOwnFile(fileName)) return;
+    if (isOwnFile(fileName)) return;
     std::error_code error;
     m_isLink = fs::is_symlink(fileName, error);
     if (const auto target = GetSymLinkPath(fileName)) {
@@ -88,8 +81,8 @@ int FileModifier::restoreConfig(const LineEditor& cleaner) {
     try {
         clean(cleaner);
     } catch (const std::exception& e) {
-        LOG(logger, ERROR, "%s", e.what());
-        tellAdministrator("Error while restoring file \"" + m_fileName + "\"\n");
+        LOG(logger, ERROR, "Cannot restore %s: %s", m_fileName.c_str(), e.what());
+        tellAdministrator("Error while restoring file \"" + m_fileName + "\"\n" + e.what());
         return 1;
     }
     if (hasBackup()) removeOrLog(getBackupName());
@@ -104,16 +97,28 @@ void FileModifier::clean(const LineEditor& cleaner) {
 
 EditOutcome PAMModifier::modify(const LineEditor& editor) {
     if (m_realName.empty()) return EditOutcome::ignored;
-    if (m_regular == RegularFile::makeLink && !m_isLink) createSymlink();
+    if (m_regular == RegularFile::makeLink && !m_isLink) createSymlink(editor);
     if (!m_isLink) return FileModifier::modify(editor);
     if (!isEditedCopy(m_realName)) return processSymlinkFile(editor);
     return hasBackup() ? EditOutcome::unchanged : FileModifier::modify(editor);
 }
 
-void PAMModifier::createSymlink() {
+void PAMModifier::createSymlink(const LineEditor& editor) {
     const std::string target = m_fileName + "-ac";
     try {
-        replaceSystemFile(target, readFile(m_fileName), m_fileName);
+        const std::string content = readFile(m_fileName);
+        // An editor that refuses the file throws here, before a link takes the file's place.
+        editor(splitLines(content));
+        std::error_code error;
+        const fs::file_type type = fs::symlink_status(target, error).type();
+        // A file of that name may be the real stack, which this one only includes.
+        if (type != fs::file_type::not_found &&
+            (type != fs::file_type::regular || readFile(target) != content)) {
+            LOG(logger, INFO, "%s exists already, editing %s in place", target.c_str(),
+                m_fileName.c_str());
+            return;
+        }
+        replaceSystemFile(target, content, m_fileName);
         replaceByLink(m_fileName, target);
     } catch (const SystemException& e) {
         LOG(logger, ERROR, "Cannot create symbolic link to %s for %s (error: %d), editing in place",
@@ -145,9 +150,10 @@ EditOutcome PAMModifier::processSymlinkFile(const LineEditor& editor) {
 void PAMModifier::clean(const LineEditor& cleaner) {
     if (m_isLink && isEditedCopy(m_realName)) return restoreSymlinkFile(cleaner);
     FileModifier::clean(cleaner);
-    // An edit that was interrupted may have left a copy that no link leads to.
+    // An edit that was interrupted, or a tool that replaced the link by a file, may have left a
+    // copy that no link leads to.
     const std::string copy = m_realName + std::string(EDITED_COPY_SUFFIX);
-    if (m_isLink && linksToCopy(m_fileName, copy).empty()) removeOrLog(copy);
+    if (GetSymLinkPath(copy) && linksToCopy(m_fileName, copy).empty()) removeOrLog(copy);
 }
 
 void PAMModifier::restoreSymlinkFile(const LineEditor& cleaner) {

@@ -46,7 +46,8 @@ protected:
 // at that copy. At every moment the link leads to a complete file.
 class PAMModifier final : public FileModifier {
 public:
-    // `makeLink` first turns a regular file F into a link to "F-ac", as Red Hat's tools expect it.
+    // `makeLink` first turns a regular file F into a link to "F-ac", as Red Hat's tools expect it,
+    // unless "F-ac" exists with other content.
     enum class RegularFile { keep, makeLink };
 
     explicit PAMModifier(const std::string& fileName, RegularFile regular = RegularFile::keep)
@@ -56,7 +57,7 @@ public:
 
 private:
     void clean(const LineEditor& cleaner) override;
-    void createSymlink();
+    void createSymlink(const LineEditor& editor);
     EditOutcome processSymlinkFile(const LineEditor& editor);
     void restoreSymlinkFile(const LineEditor& cleaner);
 

@@ -1,14 +1,14 @@
 #include "base/host/pam_config.h"
 
 #include <algorithm>
-#include <optional>
-#include <set>
 
 #include "base/foundation/config_keys.h"
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
 #include "base/foundation/version.h"
+#include "base/host/pam_rules.h"
 
 namespace zorv {
 
@@ -43,6 +43,10 @@ constexpr struct ModuleLine {
     {PASSWORD, "password", "requisite", " deny"},
 };
 
+// Modules that refuse a user whom only the agent knows.
+constexpr std::string_view PASSWORD_MODULES[] = {"pam_unix", "pam_unix2", "pam_sss",
+                                                 "pam_ldap", "pam_krb5",  "pam_winbind"};
+
 constexpr unsigned ALL_BUT_AUTH = MARKER | ACCOUNT | SESSION | PASSWORD;
 constexpr unsigned FIRST_AUTH = AUTH | AUTH_DENY;
 constexpr unsigned LATER_AUTH = MARKER | AUTH_AFTER_OTHERS | AUTH_DENY;
@@ -75,7 +79,7 @@ void insertAgentLines(Lines& lines, size_t position, unsigned wanted) {
         if (wanted & line.bit)
             added.push_back(
                 VS("%-11s%-15s%s%s", line.type, line.control, PAM_MODULE_PATH, line.arguments));
-    lines.insert(lines.begin() + position, added.begin(), added.end());
+    insertPamRules(lines, position, added);
 }
 
 bool callsAgentModule(const std::string& line) {
@@ -96,65 +100,85 @@ bool namesModule(std::string_view line, std::string_view module) {
            (after.empty() || isBoundary(after.front(), '.'));
 }
 
-// Empty for a comment and for a line that belongs to no stack.
-std::string_view stackOf(const std::string& line) {
-    if (isCommentLine(line)) return {};
-    for (const std::string_view stack : {"auth", "account", "session", "password"})
-        if (hasWordEnding(line, stack)) return stack;
-    return {};
+bool checksPassword(const PamRule& rule) {
+    return std::ranges::any_of(PASSWORD_MODULES, [&](std::string_view module) {
+        return namesModule(rule.module, module);
+    });
 }
 
-// The position of the last auth line that must precede ours. The search ends as soon as the file
-// has shown lines of all four stacks.
-std::optional<size_t> findLastPrecedingLine(const Lines& lines) {
-    constexpr size_t STACKS = 4;
+bool canRefuse(const PamRule& rule) {
+    const std::string action = actionFor(rule, "auth_err");
+    return action != "ignore" && action != "ok" && action != "done";
+}
+
+// Tells for each auth rule whether a login comes to it when every password module returns `result`.
+// Up to the first of those modules, every rule counts.
+std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result) {
+    const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
+    std::vector<bool> reached(rules.size());
+    std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
+    for (size_t i = first; i < rules.size(); ++i) {
+        if (!reached[i]) continue;
+        std::vector<std::string_view> results = {"success", "auth_err"};
+        if (checksPassword(rules[i])) results = {result};
+        if (namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
+        for (const std::string_view each : results) {
+            const std::string action = actionFor(rules[i], each);
+            const bool goesOn = action == "ok" || action == "ignore" || action == "reset";
+            const auto jump = goesOn ? 0 : parseNumber<size_t>(action);
+            if (jump && *jump < rules.size() - i - 1) reached[i + 1 + *jump] = true;
+        }
+    }
+    return reached;
+}
+
+// The number of auth rules up to the last one that must precede ours; 0 when there is none.
+//
+// A directory user has to get there. So a module behind the refusal of all whom the password
+// modules don't know counts only if it can refuse somebody: then no place is right.
+size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     const ValueListPtr modules =
         Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
-    std::optional<size_t> last;
-    std::set<std::string_view> seen;
-    for (size_t position = 0; position < lines.size() && seen.size() < STACKS; ++position) {
-        const std::string_view stack = stackOf(lines[position]);
-        if (!stack.empty()) seen.insert(stack);
+    const std::vector<bool> reachedByOthers = findReachedRules(rules, "user_unknown"),
+                            reachedByLocalUsers = findReachedRules(rules, "success");
+    size_t count = 0;
+    for (size_t i = 0; i < rules.size(); ++i) {
         const auto isNamed = [&](const std::string& module) {
-            return namesModule(lines[position], module);
+            return namesModule(rules[i].module, module);
         };
-        if (stack == "auth" && std::ranges::any_of(*modules, isNamed)) last = position;
+        if (std::ranges::none_of(*modules, isNamed)) continue;
+        if (reachedByOthers[i])
+            count = i + 1;
+        else if (reachedByLocalUsers[i] && canRefuse(rules[i]))
+            throw ConfFileException("directory users would either not reach the auth rule \"" +
+                                    rules[i].module + "\" or get past it");
     }
-    return last;
+    return count;
 }
 
-// The most lines of its stack that a control such as "[success=2 default=ignore]" skips.
-size_t longestJump(std::string_view line) {
-    const size_t open = line.find('[');
-    // Further on, brackets enclose an argument of the module.
-    if (open == line.npos || tokenize(line.substr(0, open), " \t").size() != 1) return 0;
-    size_t longest = 0;
-    for (const std::string& word : tokenize(substringBefore(line.substr(open), "]"), "[= \t"))
-        longest = std::max(longest, parseNumber<size_t>(word).value_or(0));
-    return longest;
+// The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
+// behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
+// rules that ask for a password: whoever jumps over those needs none.
+size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
+    size_t ahead = 0;
+    for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
+        const PamRule& rule = rules[ahead];
+        const bool asksForPassword =
+            checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
+        if (ahead >= preceding && (!skipped || asksForPassword)) break;
+        skipped = std::max(skipped ? skipped - 1 : 0, longestJump(rule));
+    }
+    return ahead;
 }
 
-// The position behind the rule that starts at `position`. A backslash at the end of a line
-// continues the rule, also across comments and blank lines.
-size_t endOfRule(const Lines& lines, size_t position) {
-    bool isContinued = false;
-    do {
-        const std::string text = trim(lines[position]);
-        if (!text.empty() && !isCommentLine(text))
-            isContinued = text.ends_with('\\') && text.find('#') == text.npos;
-    } while (++position < lines.size() && isContinued);
-    return position;
-}
-
-// The first position behind the line `last` that is neither within a rule nor jumped over by an
-// auth rule. Lines inserted under a jump would make it land too early, for instance on pam_deny.
-size_t findPlaceBehind(const Lines& lines, size_t last) {
-    size_t position = 0;
-    for (size_t skipped = 0; position < lines.size() && (position <= last || skipped);
-         position = endOfRule(lines, position))
-        if (stackOf(lines[position]) == "auth")
-            skipped = std::max(skipped ? skipped - 1 : 0, longestJump(lines[position]));
-    return position;
+// Throws ConfFileException when a rule of the agent also refuses users whom the agent doesn't know.
+// Without it the other rules might let them in with any password.
+void checkRemoval(const PamRule& rule) {
+    const bool refusesOthers =
+        rule.stack.ends_with("auth") && !hasWord(rule.module, "deny") && canRefuse(rule);
+    if (refusesOthers)
+        throw ConfFileException("it may need the rule \"" + rule.stack + " " + rule.control + " " +
+                                rule.module + "\" to refuse users");
 }
 
 // Returns whether the line was changed.
@@ -172,8 +196,11 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
     if (std::ranges::any_of(lines, callsAgentModule)) return lines;
     const auto number = static_cast<size_t>(kind);
     const Recipe& recipe = RECIPES[number < std::size(RECIPES) ? number : 0];
-    const std::optional<size_t> preceding = findLastPrecedingLine(lines);
-    if (preceding) insertAgentLines(lines, findPlaceBehind(lines, *preceding), recipe.laterAuth);
+    std::vector<PamRule> rules = readPamRules(lines);
+    std::erase_if(rules, [](const PamRule& rule) { return !rule.isIn("auth"); });
+    const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
+    if (preceding)
+        insertAgentLines(lines, rules[countRulesAhead(rules, preceding) - 1].end, recipe.laterAuth);
     insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));
     return lines;
 }
@@ -188,10 +215,21 @@ Lines ProcessPAMFile(Lines lines) {
     return lines;
 }
 
-Lines restorePAMFile(Lines lines) {
+Lines restorePAMFile(Lines lines, const std::optional<Lines>& backup) {
+    std::vector<std::string> original;
+    if (backup)
+        for (const PamRule& rule : readPamRules(*backup)) original.push_back(rule.module);
+    removePamRules(lines, [&](const PamRule& rule) {
+        if (hasWordEnding(rule.module, PAM_MODULE_PATH)) {
+            checkRemoval(rule);
+            return true;
+        }
+        return hasWord(rule.module, "xrdo") && backup && longestJump(rule) == 0 &&
+               !listContains(original, rule.module, Case::exact);
+    });
     std::erase_if(lines, [](const std::string& line) {
-        return hasWordEnding(line, PAM_MODULE_PATH) || hasWord(line, "xrdo") ||
-               (isCommentLine(line) && line.find("Velmora") != line.npos);
+        return isCommentLine(line) &&
+               (hasWordEnding(line, PAM_MODULE_PATH) || line.find("Velmora") != line.npos);
     });
     return lines;
 }

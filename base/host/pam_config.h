@@ -2,6 +2,7 @@
 // of the host's PAM files.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "base/host/config_lines.h"
@@ -30,15 +31,17 @@ enum class PamFileKind : int {
 };
 
 // Returns the lines of a file in /etc/pam.d with the agent's lines added. A file that already names
-// the agent's module is returned unchanged.
+// the agent's module is returned unchanged. Throws ConfFileException when the auth lines have no
+// place that directory users get to and that bypasses none of the preceding modules.
 Lines ProcessPAM_D_File(Lines lines, PamFileKind kind);
 
 // Returns the lines of /etc/pam.conf with the agent's module commented out for the remote-shell
 // services.
 Lines ProcessPAMFile(Lines lines);
 
-// Returns the lines of a PAM file without the agent's lines and comments, and without lines that
-// contain the word "xrdo".
-Lines restorePAMFile(Lines lines);
+// Returns the lines of a PAM file without the agent's lines and comments. Rules with the word
+// "xrdo" go too, unless they jump, are in `backup`, or there is no backup. Throws ConfFileException
+// when the file could then let in users who are refused now.
+Lines restorePAMFile(Lines lines, const std::optional<Lines>& backup);
 
 }  // namespace zorv

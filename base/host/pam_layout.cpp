@@ -13,6 +13,7 @@
 #include "base/foundation/properties.h"
 #include "base/host/file_modifier.h"
 #include "base/host/pam_config.h"
+#include "base/host/pam_services.h"
 
 namespace zorv {
 
@@ -20,10 +21,10 @@ namespace {
 
 namespace fs = std::filesystem;
 using RegularFile = PAMModifier::RegularFile;
+using Paths = std::vector<std::string>;
 
 LogCategory logger("util.configfiles");
 
-constexpr char PAM_DIRECTORY[] = "/etc/pam.d/";
 constexpr char PAM_CONF[] = "/etc/pam.conf";
 
 struct PamFile {
@@ -59,13 +60,31 @@ bool isFile(const std::string& path) {
     return fs::is_regular_file(path, error);
 }
 
-void edit(const PamFile& file) {
+// Applies `editor` to the lines of a PAM file. Throws ConfFileException when that would change what
+// the rules of other files do.
+Lines editService(const std::string& path, const Lines& lines, const LineEditor& editor) {
+    Lines edited = editor(lines);
+    if (edited != lines && path != PAM_CONF) checkJumpsOfServices(path, lines, edited);
+    return edited;
+}
+
+// Adds the path to `failed` when the file can't be edited.
+void edit(const PamFile& file, Paths& failed) {
     const std::string path = pathOf(file.name);
     if (!isFile(path)) return;
     LOG(logger, DEBUG, "pam conf %s type(%d)", path.c_str(), static_cast<int>(file.kind));
-    PAMModifier(path, file.regular).modify([&](Lines lines) {
+    const auto addLines = [&](Lines lines) {
         return ProcessPAM_D_File(std::move(lines), file.kind);
-    });
+    };
+    EditOutcome outcome = EditOutcome::failed;
+    try {
+        outcome = PAMModifier(path, file.regular).modify([&](const Lines& lines) {
+            return editService(path, lines, addLines);
+        });
+    } catch (const ConfFileException& e) {
+        LOG(logger, ERROR, "%s stays as it is: %s", path.c_str(), e.what());
+    }
+    if (outcome == EditOutcome::failed) failed.push_back(path);
 }
 
 bool holdsWord(const Lines& lines, std::string_view word) {
@@ -83,13 +102,14 @@ bool includesDebianStacks(const Lines& lines) {
            holdsWord(lines, "common-password") && holdsWord(lines, "common-session");
 }
 
-void editCommonStack(std::span<const PamFile> files, bool (*includesStack)(const Lines&)) {
-    for (const PamFile& file : files) edit(file);
+void editCommonStack(std::span<const PamFile> files, bool (*includesStack)(const Lines&),
+                     Paths& failed) {
+    for (const PamFile& file : files) edit(file, failed);
     const ValueListPtr services =
         Props().getValueList(PN::PAM_CONFIG_PROGRAM_CHECK, DEFAULT_CHECKED_SERVICES);
     for (const std::string& name : *services)
         if (isFile(pathOf(name)) && !includesStack(splitLines(readFile(pathOf(name)))))
-            edit({name, PamFileKind::service});
+            edit({name, PamFileKind::service}, failed);
 }
 
 // The whole directory is listed first, since the edits add and remove entries.
@@ -99,13 +119,14 @@ std::vector<std::string> listServices() {
     return names;
 }
 
-void editEveryService() {
+void editEveryService(Paths& failed) {
     const ValueListPtr ignored =
         Props().getValueList(PN::PAM_CONFIG_PROGRAM_IGNORE, DEFAULT_IGNORED_SERVICES);
     for (const std::string& name : listServices()) {
         if (listContains(*ignored, name, Case::exact)) continue;
         const auto special = std::ranges::find(SPECIAL_FILES, name, &PamFile::name);
-        edit(special != std::end(SPECIAL_FILES) ? *special : PamFile{name, PamFileKind::service});
+        edit(special != std::end(SPECIAL_FILES) ? *special : PamFile{name, PamFileKind::service},
+             failed);
     }
 }
 
@@ -114,21 +135,31 @@ bool hasPamDirectory() { return access(PAM_DIRECTORY, F_OK) == 0; }
 }  // namespace
 
 void editPamFiles() {
+    Paths failed;
     if (isFile(pathOf(RED_HAT_FILES[0].name)))
-        editCommonStack(RED_HAT_FILES, includesRedHatStack);
+        editCommonStack(RED_HAT_FILES, includesRedHatStack, failed);
     else if (isFile(pathOf(DEBIAN_FILES[0].name)))
-        editCommonStack(DEBIAN_FILES, includesDebianStacks);
+        editCommonStack(DEBIAN_FILES, includesDebianStacks, failed);
     else if (hasPamDirectory())
-        editEveryService();
-    else
-        PAMModifier(PAM_CONF).modify(ProcessPAMFile);
+        editEveryService(failed);
+    else if (PAMModifier(PAM_CONF).modify(ProcessPAMFile) == EditOutcome::failed)
+        failed.push_back(PAM_CONF);
+    if (!failed.empty()) throw SystemException("Cannot edit " + joinComma(failed));
 }
 
 int restorePamFiles() {
     int result = 0;
     const auto restore = [&](const std::string& path) {
         if (!isFile(path)) return;
-        if (const int failure = PAMModifier(path).restoreConfig(restorePAMFile)) result = failure;
+        PAMModifier file(path);
+        const auto removeLines = [&](Lines lines) {
+            std::optional<Lines> backup;
+            if (file.hasBackup()) backup = splitLines(readFile(file.getBackupName()));
+            return restorePAMFile(std::move(lines), backup);
+        };
+        const int failure = file.restoreConfig(
+            [&](const Lines& lines) { return editService(path, lines, removeLines); });
+        if (failure) result = failure;
     };
     try {
         if (hasPamDirectory())

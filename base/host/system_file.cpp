@@ -107,6 +107,13 @@ void replaceByLink(const std::string& path, const std::string& linkText) {
     syncDirectoryOf(path);
 }
 
+bool isOwnFile(const std::string& path) {
+    const std::string name = std::filesystem::path(path).filename();
+    for (const std::string_view mark : {BACKUP_SUFFIX, EDITED_COPY_SUFFIX, TEMPORARY_MARK})
+        if (name.find(mark) != name.npos) return true;
+    return false;
+}
+
 bool isBackupFile(const std::string& name) {
     std::error_code error;
     return name.find(BACKUP_SUFFIX) != name.npos && std::filesystem::is_regular_file(name, error);

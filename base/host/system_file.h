@@ -47,6 +47,8 @@ void replaceSystemFile(const std::string& target, std::string_view content,
 // is then unchanged.
 void replaceByLink(const std::string& path, const std::string& linkText);
 
+// Whether the name is that of a backup, an edited copy or a temporary file.
+bool isOwnFile(const std::string& path);
 // Whether `name` contains BACKUP_SUFFIX and is an existing regular file.
 bool isBackupFile(const std::string& name);
 // Puts the backup in the place of the file that it was made of. Without such a backup the file

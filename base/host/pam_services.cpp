@@ -1,0 +1,111 @@
+#include "base/host/pam_services.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/foundation/exception.h"
+#include "base/foundation/files.h"
+#include "base/foundation/text.h"
+#include "base/host/pam_rules.h"
+#include "base/host/system_file.h"
+
+namespace zorv {
+
+namespace {
+
+// The rules of each file, by its name in /etc/pam.d.
+using PamFiles = std::map<std::string, std::vector<PamRule>>;
+using Texts = std::set<std::string>;
+
+PamFiles readFiles() {
+    PamFiles files;
+    for (const std::string& name : namesInDirectory(PAM_DIRECTORY)) {
+        if (isOwnFile(name)) continue;
+        try {
+            files[name] = readPamRules(splitLines(readFile(PAM_DIRECTORY + name)));
+        } catch (const SystemException&) {
+            // Neither is a directory or a dangling link read by libpam.
+        }
+    }
+    return files;
+}
+
+std::string includedFile(const PamRule& rule) {
+    const std::string name = substringBefore(rule.module, " ");
+    return name.starts_with(PAM_DIRECTORY) ? name.substr(std::size(PAM_DIRECTORY) - 1) : name;
+}
+
+// Appends the rules of one stack of the file, with those of the files that it includes. `including`
+// holds the files that lead here, since a file may include itself.
+void appendStack(const PamFiles& files, const std::string& name, const std::string& stack,
+                 Texts including, std::vector<const PamRule*>& rules) {
+    const auto file = files.find(name);
+    if (file == files.end() || !including.insert(name).second) return;
+    for (const PamRule& rule : file->second) {
+        if (!rule.isIn(stack)) continue;
+        if (rule.isInclude())
+            appendStack(files, includedFile(rule), stack, including, rules);
+        else
+            rules.push_back(&rule);
+    }
+}
+
+std::string textOf(const PamRule& rule) { return rule.stack + " " + rule.module; }
+
+// Describes each rule of the stack that is not in `ignored`. The counts in the controls are those
+// of a stack without the ignored rules.
+Lines describeStack(const std::vector<const PamRule*>& rules, const Texts& ignored) {
+    std::vector<size_t> counted = {0};
+    for (const PamRule* rule : rules)
+        counted.push_back(counted.back() + !ignored.contains(textOf(*rule)));
+    Lines description;
+    for (size_t i = 0; i < rules.size(); ++i) {
+        if (counted[i] == counted[i + 1]) continue;
+        std::string text = textOf(*rules[i]);
+        for (const std::string& word : tokenize(rules[i]->control, "[]= \t")) {
+            const auto jump = word == "ignore" ? 0 : parseNumber<size_t>(word);
+            if (!jump)
+                text += " " + word;
+            else if (*jump < rules.size() - i)
+                text += " " + std::to_string(counted[i + 1 + *jump] - counted[i + 1]);
+            else
+                text += " beyond the end";
+        }
+        description.push_back(text);
+    }
+    return description;
+}
+
+Texts textsOf(const std::vector<PamRule>& rules) {
+    Texts texts;
+    for (const PamRule& rule : rules) texts.insert(textOf(rule));
+    return texts;
+}
+
+}  // namespace
+
+void checkJumpsOfServices(const std::string& path, const Lines& before, const Lines& after) {
+    PamFiles filesBefore = readFiles(), filesAfter = filesBefore;
+    const auto file = GetSymLinkPath(path);
+    for (const auto& [name, rules] : filesBefore)
+        if (GetSymLinkPath(PAM_DIRECTORY + name) == file) {
+            filesBefore[name] = readPamRules(before);
+            filesAfter[name] = readPamRules(after);
+        }
+    Texts changed;
+    std::ranges::set_symmetric_difference(textsOf(readPamRules(before)),
+                                          textsOf(readPamRules(after)),
+                                          std::inserter(changed, changed.end()));
+    for (const auto& [name, rules] : filesBefore)
+        for (const std::string stack : {"auth", "account", "session", "password"}) {
+            std::vector<const PamRule*> stackBefore, stackAfter;
+            appendStack(filesBefore, name, stack, {}, stackBefore);
+            appendStack(filesAfter, name, stack, {}, stackAfter);
+            if (describeStack(stackBefore, changed) != describeStack(stackAfter, changed))
+                throw ConfFileException("a jump in the " + stack + " rules of " + PAM_DIRECTORY +
+                                        name + " would lead to another rule");
+        }
+}
+
+}  // namespace zorv
