@@ -77,7 +77,8 @@ List stamp(const ADObject& group, MemberSide side, List written = {}) {
 }
 
 void store(const ADObject& group, const List& attributes, CacheOps ops) {
-    if (has(ops, CacheOps::store))
+    // A nested group is read unprepared for the directory side, and must not enter the cache so.
+    if (has(ops, CacheOps::store) && !dcCache().fetch(cacheKey(group)).isNull())
         dcCache().storeUpdateAttrs(group, attributes, ZorvCache::Indexes::keep);
 }
 
