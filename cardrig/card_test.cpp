@@ -164,6 +164,15 @@ TEST_F(Card, ListsMayBeDerAndStandBesideOthers) {
     EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
 }
 
+TEST_F(Card, AnAuthorityMayCarryTrustSettings) {
+    pki("list sub 5 bob");
+    const std::string path = std::string(CA_DIRECTORY) + "/sub.pem", usual = readFile(path);
+    writeFile(path, outputOf("openssl x509 -trustout -setalias sub -in " + path));
+    EXPECT_TRUE(verify_certificate_trust(load("bob")).isValid);
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+    writeFile(path, usual);
+}
+
 TEST_F(Card, AListThatFailsToOpenIsNotMissing) {
 #ifdef VELMORA_SANITIZED
     GTEST_SKIP() << "the sanitizers need descriptors of their own";

@@ -65,7 +65,7 @@ void checkLimits() {
 
 void resetProcess() {
     resetEnvironment();
-    // They decide which KDC is believed.
+    // The lists of controllers decide which KDC is believed.
     ignoreUserLists();
     umask(022);
     // While this is ignored, the exit status of the helper is lost.

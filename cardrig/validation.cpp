@@ -159,7 +159,8 @@ Revocation checkRevocation(const Certificate& certificate) {
     X509* x509 = certificate.getX509();
     if (!x509) return Revocation::unknown;
     const X509_NAME* issuer = X509_get_issuer_name(x509);
-    auto issuers = readHashed<CertificatePtr, PEM_read_bio_X509, d2i_X509_bio>(issuer, "");
+    // Unlike PEM_read_bio_X509, this also reads what `openssl x509 -trustout` writes.
+    auto issuers = readHashed<CertificatePtr, PEM_read_bio_X509_AUX, d2i_X509_bio>(issuer, "");
     auto lists = readHashed<CrlPtr, PEM_read_bio_X509_CRL, d2i_X509_CRL_bio>(issuer, "r");
     // Other names may have the same hash.
     std::erase_if(issuers, [&](const CertificatePtr& other) {
