@@ -3,7 +3,6 @@
 #include <map>
 #include <unordered_set>
 
-#include "base/cache/warmed_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
@@ -14,7 +13,7 @@
 #include "base/membership/batches.h"
 #include "base/membership/member_lists.h"
 #include "base/users/attribute_lists.h"
-#include "base/zones/hierarchy.h"
+#include "base/zones/profile_batch.h"
 
 namespace zorv {
 
@@ -40,6 +39,8 @@ struct Member {
     Guid guid;
     // Empty for a contact, which is no account.
     SID sid;
+    // The SIDs that a migrated account had before. Its zone data may still link to one of them.
+    std::vector<SID> formerSids{};
 };
 using Members = std::vector<Member>;
 using Batch = std::span<const Member>;
@@ -56,7 +57,9 @@ public:
         if (const SID sid = object.sid(); !sid.empty()) m_names.insert(sid.binary());
     }
     bool contains(const Member& member) const {
-        return (!member.sid.empty() && m_names.contains(member.sid.binary())) ||
+        const auto isKnown = [&](const SID& sid) { return m_names.contains(sid.binary()); };
+        return (!member.sid.empty() && isKnown(member.sid)) ||
+               std::ranges::any_of(member.formerSids, isKnown) ||
                m_names.contains(lower(member.dn));
     }
 
@@ -76,7 +79,8 @@ std::string bySid(const Member& member) {
 class MemberSearch final {
 public:
     MemberSearch(const ADObject& group, CacheOps ops)
-        : m_domain(DN::domainFromDN(group.dn())),
+        : m_group(group.dn()),
+          m_domain(DN::domainFromDN(m_group)),
           m_binding(getBinding(m_domain)),
           m_ops(ops),
           m_found(sideOf(ops)) {}
@@ -91,13 +95,17 @@ private:
     void fetchFromOwnDomain(Batch batch);
     void fetchFromOtherDomain(const std::string& domain, Batch batch,
                               std::string (*termOf)(const Member&));
-    Members searchMembersExtObj(Members& members, ExtType kind);
+    void addFormerSids(Members& members);
+    Members searchMembersExtObj(ProfileBatch& profiles, Members& members, ExtType kind);
     ObjectNames fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
                                   const AttrList& attributes, CacheOps ops);
 
+    const std::string m_group;
     const std::string m_domain;
     const BindingPtr m_binding;
     const CacheOps m_ops;
+    // The former SIDs of the group's members, by GUID. Read when they are first needed.
+    std::optional<std::unordered_map<Guid, std::vector<SID>>> m_formerSids;
     // What is left to fetch, by the name of its domain: members of this forest, and of others.
     std::map<std::string, Members> m_byDN;
     std::map<std::string, Members> m_bySid;
@@ -148,24 +156,37 @@ void MemberSearch::addForeignPrincipal(Member member) {
         m_bySid[domain].push_back(std::move(member));
 }
 
-// Takes the members that have zone data of that kind out of `members` and returns them. Their
-// extension objects of all levels are in the cache afterwards.
-Members MemberSearch::searchMembersExtObj(Members& members, ExtType kind) {
-    if (members.empty()) return {};
-    std::vector<std::string> values;
-    for (const Member& member : members) values.push_back(member.value);
-
-    ObjectNames targets;
-    const ZoneHierarchyPtr zones = loadedZoneHierarchy();
-    for (const ExtSchemaPtr& schema : zones->schemas()) {
-        const ADObjectList extensions = schema->getExtensionObjects(values, m_binding, m_ops, kind);
-        LOG(logger, DEBUG, "Found %zu ext %s objects at depth: %d", extensions.size(),
-            kind == ExtType::user ? "User" : "Group", schema->getZoneLevel());
-        for (const ADObject& extension : extensions)
-            if (isUsable(extension))
-                targets.add(schema->usesExtensionObjects() ? schema->getTargetDN(extension)
-                                                           : extension.dn());
+// Reads the former SIDs of all members in one search, since most groups have no migrated members.
+void MemberSearch::addFormerSids(Members& members) {
+    if (!m_formerSids) {
+        m_formerSids.emplace();
+        const std::string isMember = "(memberOf=" + DN::escapeLDAPString(m_group) + ")";
+        for (const ADObject& migrated :
+             m_binding->search({.filter = "(&(sIDHistory=*)" + isMember + ")",
+             .attributes = {PN::AD_SIDHISTORY},
+             .paged = true},
+                               CacheOps::unprepared))
+            for (const std::string& former : migrated[PN::AD_SIDHISTORY])
+                (*m_formerSids)[migrated.guid()].emplace_back(former);
     }
+    for (Member& member : members)
+        if (const auto former = m_formerSids->find(member.guid); former != m_formerSids->end())
+            member.formerSids = former->second;
+}
+
+// Takes the members that have zone data of that kind out of `members` and returns them. Their zone
+// data is in `profiles` afterwards.
+Members MemberSearch::searchMembersExtObj(ProfileBatch& profiles, Members& members, ExtType kind) {
+    if (members.empty()) return {};
+    std::vector<std::string> names;
+    for (const Member& member : members) {
+        names.push_back(member.value);
+        for (const SID& former : member.formerSids)
+            names.push_back(DN::extendedDN(member.guid, former, member.dn));
+    }
+    ObjectNames targets;
+    for (const std::string& target : profiles.read(names, m_binding, m_ops, kind))
+        targets.add(target);
     const auto extended = std::ranges::partition(
         members, [&](const Member& member) { return !targets.contains(member); });
     Members taken(std::make_move_iterator(extended.begin()),
@@ -187,15 +208,16 @@ ObjectNames MemberSearch::fetchGroupMembers(VEDezurBinding& binding, const std::
 }
 
 void MemberSearch::fetchFromOwnDomain(Batch batch) {
-    const WarmedCache warmed;
+    ProfileBatch profiles;
     Members rest(batch.begin(), batch.end());
     // An object that was not prepared must not take the place of a prepared one in the cache.
     CacheOps ops = without(m_ops, CacheOps::store);
     if (wantsUnixData()) {
-        // All that preparing them needs of the zones has just been cached.
-        ops = m_ops | CacheOps::prepareFromCache;
+        ops = m_ops;
+        addFormerSids(rest);
         for (const ExtType kind : {ExtType::user, ExtType::group})
-            if (const Members extended = searchMembersExtObj(rest, kind); !extended.empty())
+            if (const Members extended = searchMembersExtObj(profiles, rest, kind);
+                !extended.empty())
                 fetchGroupMembers(*m_binding, anyOf(extended, byDN), getUserAndGroupAttributes(),
                                   ops);
     }
@@ -212,11 +234,12 @@ void MemberSearch::fetchFromOwnDomain(Batch batch) {
 void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
                                         std::string (*termOf)(const Member&)) {
     LOG(logger, DEBUG, "fetching members of group from other domain '%s'", domain.c_str());
+    // This spares each member searches of its own while it is prepared.
+    ProfileBatch profiles;
     if (wantsUnixData()) {
-        // This spares each member searches of its own while it is prepared.
         Members members(batch.begin(), batch.end());
         for (const ExtType kind : {ExtType::user, ExtType::group})
-            searchMembersExtObj(members, kind);
+            searchMembersExtObj(profiles, members, kind);
     }
     const ObjectNames found =
         fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf), getUserAndGroupAttributes(),

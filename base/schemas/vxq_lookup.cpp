@@ -14,6 +14,7 @@
 #include "base/schemas/vxq_filters.h"
 #include "base/schemas/vxq_schema.h"
 #include "base/schemas/zone_format.h"
+#include "base/zones/profile_batch.h"
 #include "base/zones/zone_access.h"
 #include "base/zones/zone_helpers.h"
 
@@ -82,6 +83,11 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
 
     const ADBindPtr zoneBinding = getExtensionBinding(binding);
     const ExtType type = typeToExtend(target);
+    const ProfileBatch* batch =
+        category == AD_COMPUTER_CATEGORY ? nullptr : ProfileBatch::current();
+    if (const auto known = batch ? batch->extensionsOf(target, *this, type) : std::nullopt)
+        return matchExtension(target.dn(), type, category, *known);
+
     // A computer's own extension object may be in any zone: that is how a move is noticed.
     const bool inAnyZone = category == AD_COMPUTER_CATEGORY && type != ExtType::user;
     const std::string container = inAnyZone ? "" : containerName(category, zoneBinding);
@@ -273,17 +279,21 @@ ADObjectList VXQSchema::findListByFilter(const std::string& filter, const std::s
         {.filter = filter, .base = base, .attributes = attributes, .scope = Scope::oneLevel}, ops);
 }
 
-ADObject VXQSchema::findExtByFilter(const std::string& filter, std::string_view category,
-                                    CacheOps ops, const GuidList& except) {
-    if (skipsCategory(category)) return nullptr;
+ADObjectList VXQSchema::findExtensions(const std::string& filter, std::string_view category,
+                                       CacheOps ops) {
+    if (skipsCategory(category)) return {};
     const SearchRequest request{.filter = filter,
                                 .base = containerName(category),
                                 .attributes = getCategoryAttributes(category),
                                 .scope = Scope::oneLevel};
     // A NIS map may be that of another zone.
-    ADObjectList found = findNisMap(category)
-                             ? findListByFilter(filter, request.base, request.attributes, ops)
-                             : searchContainer(getExtensionBinding(dcBinding()), request, ops);
+    return findNisMap(category) ? findListByFilter(filter, request.base, request.attributes, ops)
+                                : searchContainer(getExtensionBinding(dcBinding()), request, ops);
+}
+
+ADObject VXQSchema::findExtByFilter(const std::string& filter, std::string_view category,
+                                    CacheOps ops, const GuidList& except) {
+    ADObjectList found = findExtensions(filter, category, ops);
     std::erase_if(found,
                   [&](const ADObject& each) { return std::ranges::count(except, each.guid()); });
     return matchExtension(filter, ExtType::none, category, found);

@@ -73,8 +73,10 @@ public:
     std::string getTargetDN(const ADObject& extension) override;
     ADObject findExtByFilter(const std::string& filter, std::string_view category, CacheOps ops,
                              const GuidList& except = {}) override;
-    ADObject findByFilter(const std::string& filter, std::string_view category,
-                          CacheOps ops) override;
+    ADObjectList findExtensions(const std::string& filter, std::string_view category,
+                                CacheOps ops) override;
+    ADObject findByFilter(const std::string& filter, std::string_view category, CacheOps ops,
+                          const TargetTest& isSought) override;
     ADObject getEnumerationObject(const ADObject& entry, std::string_view category,
                                   CacheOps ops) override;
     std::string getEnumerationBase(DSObjectType type, int index) override;

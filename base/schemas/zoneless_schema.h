@@ -17,9 +17,8 @@ public:
     ADObject fetchOwnZoneObject() override { return nullptr; }
     void getDomainsOfForeignUsers(std::set<std::string>&) override {}
 
-    ADObject findExtByFilter(const std::string&, std::string_view, CacheOps,
-                             const GuidList&) override {
-        return nullptr;
+    ADObjectList findExtensions(const std::string&, std::string_view, CacheOps) override {
+        return {};
     }
     ADObject findByNssValueWithFilter(std::string_view, std::string_view, const std::string&,
                                       std::string_view, CacheOps, Case) override {

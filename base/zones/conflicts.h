@@ -3,6 +3,8 @@
 // identity on this host.
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/zones/hierarchy.h"
@@ -16,8 +18,18 @@ struct IdentityLevels {
     int name = -1;
 };
 
+// The Unix id and the Unix name that one extension object gives to its target. Either may be
+// missing.
+struct UnixIdentity {
+    std::optional<uint32_t> id;
+    std::string name;
+};
+
 // Returns the name of the attribute that holds the Unix id: "_Gid" for groups, otherwise "_Uid".
 const char* idAttributeOf(std::string_view category);
+
+// Reads the identity in `extension`, an extension object in the zone of `schema`.
+UnixIdentity identityFrom(ExtSchema& schema, const ADObject& extension, std::string_view category);
 
 // Returns whether a zone nearer than the levels in `from` gives the Unix id or name of `object` to
 // another object. The extension objects in `own` belong to `object` and do not count. Throws when a

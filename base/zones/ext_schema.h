@@ -179,6 +179,9 @@ public:
                                CacheOps ops, const GuidList& except = {});
     virtual ADObject findExtByFilter(const std::string& filter, std::string_view category,
                                      CacheOps ops, const GuidList& except = {}) = 0;
+    // Returns all extension objects that match. Only for formats with extension objects.
+    virtual ADObjectList findExtensions(const std::string& filter, std::string_view category,
+                                        CacheOps ops) = 0;
 
     // These build the LDAP filters for the look-ups above. They escape their arguments, and throw
     // BadDataException for a category whose objects have no such value.

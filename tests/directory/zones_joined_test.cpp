@@ -1,18 +1,24 @@
 // What the sample zones make of users and groups.
 
+#include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/dns/test_clock.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/test_log.h"
+#include "base/membership/group_members.h"
 #include "base/object/unix_id.h"
 #include "base/schemas/test_sample_zones.h"
 #include "base/schemas/vxq_schema.h"
+#include "base/users/find.h"
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/schema_registry.h"
 #include "base/zones/slots.h"
 #include "base/zones/zone_helpers.h"
+#include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 
 using namespace zorv;
 using testing::ElementsAre;
@@ -227,6 +233,83 @@ TEST_F(Zones, FollowChangesBehindTheCache) {
     extendWithObjectBinding(user, refreshOps);
     EXPECT_EQ(profileOf(user), "none");
     applyLdif(deletion("CN=second" + users));
+}
+
+TEST_F(Zones, GiveAGroupsMembersWhatEachGetsAlone) {
+    const struct {
+        std::string account, profile;
+    } members[] = {
+        // The zone web gives this uid to the next one.
+        {"user0010", "none"},
+        {"user0011", "new 37000 1 /h /s"},
+        // These two lose their profiles in web below.
+        {"user0012", "changed 37012 1 /h /s"},
+        {"user0013", "none"},
+        // These two had other SIDs, to which their profiles in web link.
+        {"user0014", "moved 38014 1 /h /s"},
+        {"user0015", "moved2 38015 1 /h /s"},
+        // Nobody has the name of this one: the user of that name in web was renamed.
+        {"user0016", "heir 37016 1 /h /s"},
+    };
+    const auto profile = [](const std::string& zone, const std::string& cn, const std::string& user,
+                            std::vector<std::string> items) {
+        if (items.size() > 1) items.insert(items.end(), {"gid:1", "home:/h", "shell:/s"});
+        return profileLdif("CN=" + cn + ",CN=Users," + sampleZoneDN(zone), user, items);
+    };
+    const auto withFormerSid = [](std::string ldif, const std::string& user) {
+        const std::string sid = ldbValue(dnOf(user), "objectSid");
+        return ldif.replace(ldif.find(sid), sid.size(), "S-1-5-21-1-2-3-" + user.substr(6));
+    };
+    withAccounts(R"py(
+from samba.ndr import ndr_pack
+group("team", GLOBAL, *["user%04d" % number for number in range(10, 17)]); join("company", "team")
+for name in "user0014", "user0015":
+    former = ldb.Message(ldb.Dn(sam, dn(name)))
+    former["sIDHistory"] = ldb.MessageElement(ndr_pack(dom_sid("S-1-5-21-1-2-3-" + name[6:])),
+                                              ldb.FLAG_MOD_REPLACE, "sIDHistory")
+    sam.modify(former, ["relax:0"])
+)py");
+    applyLdif(profile("global", "old", "user0010", {"login:old", "uid:37000"}) +
+              profile("web", "new", "user0011", {"login:new", "uid:37000"}) +
+              profile("global", "changed", "user0012", {"login:changed", "uid:37012"}) +
+              profile("web", "changed", "user0012", {"uid:37399"}) +
+              profile("web", "gone", "user0013", {"login:gone", "uid:37013"}) +
+              profile("global", "moved", "user0014", {"login:moved", "uid:37014"}) +
+              withFormerSid(profile("web", "moved", "user0014", {"uid:38014"}), "user0014") +
+              withFormerSid(profile("web", "moved2", "user0015", {"login:moved2", "uid:38015"}),
+                            "user0015") +
+              profile("global", "heir", "user0016", {"login:heir", "uid:37016"}) +
+              profile("web", "heir", "user0017", {"login:renamed", "uid:37017"}));
+    ShiftedClock clock;
+    startAgent("web");
+    const auto fetchMembers = [] {
+        std::atomic<int> searches = 0;
+        searchHook.fill([&](auto, auto&) { ++searches; });
+        const ADObject team = findGroupByADName("team", refreshOps);
+        EXPECT_EQ(refreshGroupUsers(team, refreshOps), MemberFetch::rebuilt);
+        searchHook.fill({});
+        return searches.load();
+    };
+    fetchMembers();
+    EXPECT_EQ(profileOf(dcCache().fetch(plainAccount("user0012").guid())), "changed 37399 1 /h /s");
+
+    const std::string users = ",CN=Users," + sampleZoneDN("web");
+    applyLdif(deletion("CN=changed" + users) + deletion("CN=gone" + users));
+    clock.advance(std::chrono::seconds(10));
+    // Each member alone would need several.
+    EXPECT_LT(fetchMembers(), 25);
+    EXPECT_THAT(valuesIn(findGroupByADName("team"), "_Members"),
+                ElementsAre("changed", "heir", "moved", "moved2", "new"));
+    for (const auto& member : members) {
+        const ADObject account = plainAccount(member.account);
+        // The member without any profile was not fetched again, and its copy just grows old.
+        if (member.account != "user0013") {
+            EXPECT_EQ(profileOf(dcCache().fetch(account.guid())), member.profile) << member.account;
+        }
+        EXPECT_EQ(profileOf(extended(member.account, refreshOps)), member.profile)
+            << member.account << " alone";
+    }
+    withAccounts("sam.delete(dn('team'))");
 }
 
 TEST_F(Zones, KeepAUsersSecondIdentityApart) {
