@@ -80,8 +80,10 @@ bool isUnchanged(const ADObject& fresh, const ADObject& previous) {
 // Gives an unchanged object the attributes that only its cached copy has.
 void mergeCachedCopy(const ADObject& fresh, const ADObject& previous) {
     LOG(logger, DEBUG, "%s merged with cached version", fresh.dn().c_str());
-    // The directory derives these from other objects, so they can go while uSNChanged stays.
-    AttributeList gone = {PN::AD_MSDS_RESULTANTPSO, PN::AD_MSDS_OPERATIONSFORAZTASKBL};
+    // The directory derives these from other objects, so they can go while uSNChanged stays. A
+    // managedBy goes with the object that it names.
+    AttributeList gone = {PN::AD_MSDS_RESULTANTPSO, PN::AD_MSDS_OPERATIONSFORAZTASKBL,
+                          PN::AD_MANAGEDBY};
     std::erase_if(gone, [&](const std::string& name) {
         return !previous.attributeExists(name) || fresh.attributeExists(name, true) ||
                !cachedAttributesCover(fresh, {name});

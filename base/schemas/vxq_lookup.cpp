@@ -32,6 +32,11 @@ bool extObjNotMatchedOrUnknown(const ADObject& extension, ExtType type) {
     return true;
 }
 
+bool wasExtendedBy(const ADObject& target, const Guid& extension) {
+    return target.attributeExists(PN::ZORV_OBJECTEXTENDED, true) &&
+           std::ranges::count(target[PN::ZORV_OBJECTEXTENDED], extension.toString()) > 0;
+}
+
 // Returns the filter for the extension objects of the account `name`, or an empty string when
 // `name` has neither a SID nor an extended DN.
 std::string linkTest(const std::string& name, bool withManagedBy) {
@@ -115,6 +120,13 @@ ADObject VXQSchema::fetchIndexedExtension(const ADObject& target, const std::str
                                           VEDezurBinding& binding, CacheOps ops) {
     const Guid guid = ExtensionObjectHelper::instance().indexOf(target, getZoneLevel());
     if (guid.isNull()) return nullptr;
+    if (isVersion2Compatible()) {
+        // The directory changes managedBy when the target is moved, renamed or deleted, but not
+        // the uSNChanged. Until then the link may lead to an account that has taken the DN over,
+        // so an account that this extension object was not applied to before needs a young copy.
+        ops = without(ops, CacheOps::revalidate);
+        if (!wasExtendedBy(target, guid)) ops |= CacheOps::refresh;
+    }
     // The index does not say in which domain a computer's extension object was found.
     const ADObject extension = container.empty()
                                    ? find(guid, m_extensionAttributes, ops)
@@ -264,6 +276,21 @@ std::string VXQSchema::getTargetDN(const ADObject& extension) {
     // Without a value, so that the object is reported only once.
     extension[PN::ZORV_MANAGEDBY].clear();
     return {};
+}
+
+ADObject VXQSchema::fetchTarget(const ADObject& extension, std::string_view category,
+                                CacheOps ops) {
+    ADObject target = ExtSchema::fetchTarget(extension, category, ops);
+    const std::string dn = getTargetDN(extension);
+    if (!target.isNull() || !isVersion2Compatible() || !DN::isDN(dn) || isCacheOnly(ops) ||
+        isUsable(find(dn, *getAttributesForCategory(category), ops)))
+        return target;
+    // The target may have been moved since the extension object was read.
+    const ADObject current =
+        find(extension.guid(), m_extensionAttributes, without(refreshOps, CacheOps::revalidate));
+    return isUsable(current) && getTargetDN(current) != dn
+               ? ExtSchema::fetchTarget(current, category, ops)
+               : nullptr;
 }
 
 ADObjectList VXQSchema::findListByFilter(const std::string& filter, const std::string& base,

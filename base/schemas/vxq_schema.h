@@ -71,6 +71,8 @@ public:
     ADObjectList getExtensionObjects(const std::vector<std::string>& names,
                                      const ADBindPtr& binding, CacheOps ops, ExtType kind) override;
     std::string getTargetDN(const ADObject& extension) override;
+    ADObject fetchTarget(const ADObject& extension, std::string_view category,
+                         CacheOps ops) override;
     ADObject findExtByFilter(const std::string& filter, std::string_view category, CacheOps ops,
                              const GuidList& except = {}) override;
     ADObjectList findExtensions(const std::string& filter, std::string_view category,

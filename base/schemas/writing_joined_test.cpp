@@ -222,7 +222,7 @@ TEST_F(ZoneWriting, FindsZonesWithoutAnAgent) {
         return names;
     };
     EXPECT_THAT(namesOf(STANDARD_SCHEMA, m_admin, ""),
-                UnorderedElementsAre("classic", "web", "global"));
+                UnorderedElementsAre("classic", "version2", "web", "global"));
     EXPECT_THAT(namesOf(RFC_2307_SCHEMA, catalog, ""), UnorderedElementsAre("rfc2307", "europe"));
     EXPECT_THAT(namesOf(GENERIC_SCHEMA, m_admin, "s*u"), ElementsAre("s*u"));
     EXPECT_THAT(namesOf(GENERIC_SCHEMA, m_admin, "*"), IsEmpty());

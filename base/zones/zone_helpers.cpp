@@ -77,6 +77,8 @@ void ExtensionObjectHelper::prepare(ADObject& fresh, const ADObject& previous, C
             fresh.getString(PN::AD_DISPLAYNAME).c_str());
         return;
     }
+    // The target is read anew, since a link by DN can change while uSNChanged stays the same.
+    fresh.erase(PN::ZORV_MANAGEDBY);
     fresh[PN::ZORV_MANAGEDBY] = schema.getTargetDN(fresh);
     // The index leads to a user's first identity, never to a further one.
     if (schema.fetchCramValue(fresh, PN::AD_ALTGUID).empty()) fresh[ZONE_DEPTH] = depth;

@@ -312,6 +312,46 @@ for name in "user0014", "user0015":
     withAccounts("sam.delete(dn('team'))");
 }
 
+TEST_F(Zones, FollowTheAccountsThatTheyNameByDN) {
+    const auto move = [](const std::string& rdn, const std::string& from, const std::string& to) {
+        applyLdif("dn: " + rdn + ",OU=" + from + ",DC=corp,DC=test\nchangetype: modrdn\nnewrdn: " +
+                  rdn + "\ndeleteoldrdn: 1\nnewsuperior: OU=" + to + ",DC=corp,DC=test");
+    };
+    const auto addJohn = [](const std::string& account) {
+        applyLdif("dn: CN=john,OU=Staff,DC=corp,DC=test\nobjectClass: user\nsAMAccountName: " +
+                  account + "\nuserAccountControl: 512");
+    };
+    addJohn("john1");
+    applyLdif("dn: CN=john,CN=Users," + sampleZoneDN("version2") +
+              "\nobjectClass: serviceConnectionPoint\ndisplayName: $ZorvUserVersion2\n" +
+              "managedBy: CN=john,OU=Staff,DC=corp,DC=test\nkeywords: uid:13002\n" +
+              "keywords: gid:23001\nkeywords: home:/h\nkeywords: shell:/s\n" +
+              "keywords: unix_enabled:True");
+    ShiftedClock clock;
+    startAgent("version2");
+    EXPECT_EQ(profileOf(findUserByUnixName("ann")), "ann 13001 23001 /home/ann /bin/bash");
+    EXPECT_EQ(findUserByUID(13002).getString("sAMAccountName"), "john1");
+    EXPECT_THAT(listing(1, DSObjectType_User), UnorderedElementsAre("ann", "john"));
+
+    // The new account has only the DN of the old one.
+    applyLdif(deletion("CN=john,OU=Staff,DC=corp,DC=test"));
+    addJohn("john2");
+    move("CN=ann", "Staff", "People");
+    move("CN=staff", "Staff", "People");
+    clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(profileOf(findUserByADName("john2")), "none");
+    for (int hours = 1; hours <= 2; ++hours) {
+        clock.advance(std::chrono::minutes(61));
+        EXPECT_THAT(listing(1, DSObjectType_User), ElementsAre("ann"));
+        EXPECT_EQ(profileOf(findUserByUID(13001)), "ann 13001 23001 /home/ann /bin/bash");
+        EXPECT_EQ(profileOf(findGroupByGID(23001, PrivateGroups::exclude)), "staff 23001");
+        EXPECT_FALSE(isUsable(findUserByUID(13002)));
+        EXPECT_EQ(profileOf(findUserByADName("john2")), "none");
+    }
+    move("CN=ann", "People", "Staff");
+    move("CN=staff", "People", "Staff");
+}
+
 TEST_F(Zones, KeepAUsersSecondIdentityApart) {
     const std::string dn = "CN=ann2,CN=Users," + sampleZoneDN("web");
     applyLdif(profileLdif(dn, "ann",
