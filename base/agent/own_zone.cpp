@@ -39,23 +39,35 @@ std::string loadZoneSetting() {
     return zone;
 }
 
+bool isKnownSchema(const std::string& spec) {
+    try {
+        createSchema(spec, {}, JOINED_ZONE_LEVEL);
+        return true;
+    } catch (const BadDataException&) {
+        return false;
+    }
+}
+
 // Saves the zone with that GUID as the host's zone. Returns whether the zone or its schema has
 // changed.
 bool followZone(const Guid& guid) {
     const std::string oldZone = requireJoinedDomain()->zone, newZone = guid.toString();
-    const ADObject zone = find(guid, getZoneObjectAttributes(), defaultOps);
-    if (!isUsable(zone)) {
+    const auto refuse = [&](const std::string& reason) {
         if (newZone != oldZone)
             LOG(logger, WARN,
                 "Unable to switch zone from \"%s\" to \"%s\", continue to use old zone GUID.",
                 oldZone.c_str(), newZone.c_str());
-        throw NotFoundException(VS("Unable to get zone object using guid %s.", newZone.c_str()));
-    }
+        throw NotFoundException(reason);
+    };
+    const ADObject zone = find(guid, getZoneObjectAttributes(), defaultOps);
+    if (!isUsable(zone)) refuse("Unable to get zone object using guid " + newZone + ".");
+    const std::string newSchema = makeSchemaSpec(zone.getString(PN::ZORV_SCHEMA), zone);
+    // With an unknown schema the host would be in no zone at all.
+    if (!isKnownSchema(newSchema)) refuse("Unknown schema " + newSchema + " of " + zone.dn());
     LOG(logger, DEBUG, "using AD zone name: %s, previous zone name: %s", zone.dn().c_str(),
         loadSettingWithDefault("zonename", "").c_str());
     save("zonename", zone.dn());
     const std::string oldSchema = loadSettingWithDefault("schema", "");
-    const std::string newSchema = makeSchemaSpec(zone.getString(PN::ZORV_SCHEMA), zone);
     if (newZone == oldZone && newSchema == oldSchema) return false;
 
     LOG(logger, INFO, "Changing zone from \"%s\"(schema=%s) to \"%s\"(schema=%s)", oldZone.c_str(),

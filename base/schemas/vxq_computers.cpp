@@ -8,6 +8,7 @@
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/ldap/errors.h"
 #include "base/ldap/names.h"
 #include "base/schemas/items.h"
 #include "base/schemas/vxq_schema.h"
@@ -41,20 +42,30 @@ ADObjectList newComputerZone(const std::string& dn, const SID& computer,
     return objects;
 }
 
-ADObject fetchAncestor(const std::string& dn) {
-    ADObject object =
-        gcBinding()->fetch(dn, {PN::AD_DISPLAYNAME, PN::AD_OBJECTCATEGORY}, defaultOps);
-    if (isUsable(object)) return object;
+// Without an agent, `binding` is asked.
+ADObject fetchAncestor(const std::string& dn, const ADBindPtr& binding) {
+    if (!joinedDomain()) return fetchThrough(binding, dn, getZoneObjectAttributes(), defaultOps);
+    try {
+        ADObject object =
+            gcBinding()->fetch(dn, {PN::AD_DISPLAYNAME, PN::AD_OBJECTCATEGORY}, defaultOps);
+        if (isUsable(object)) return object;
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "The global catalog cannot be asked for %s: %s", dn.c_str(),
+            error.what());
+    }
     LOG(logger, INFO,
         "Unable to find the zone container object using the GC. Retrying using the current DC!");
-    return dcBinding()->fetch(dn, getZoneObjectAttributes(), defaultOps);
+    // The ancestor may be a computer, and preparing that would search for its zone in turn.
+    return getBinding(DN::domainFromDN(dn))
+        ->fetch(dn, getZoneObjectAttributes(), CacheOps::unprepared);
 }
 
-// Returns the zone that contains the extension object, or a null object when none is found.
-ADObject zoneAbove(const std::string& extensionDN) {
+// Returns the zone that contains the extension object, or a null object when none is found. Whoever
+// may create a computer account can also create objects below it, which are in no zone.
+ADObject zoneAbove(const std::string& extensionDN, const ADBindPtr& binding = {}) {
     for (std::string dn = DN::parent(extensionDN); !startsWith(dn, "DC=", Case::ignored);
          dn = DN::parent(dn)) {
-        const ADObject ancestor = fetchAncestor(dn);
+        const ADObject ancestor = fetchAncestor(dn, binding);
         if (hasZoneMarker(ancestor)) return ancestor;
         if (!isUsable(ancestor)) {
             LOG(logger, WARN,
@@ -62,6 +73,8 @@ ADObject zoneAbove(const std::string& extensionDN) {
                 "the Default Zone GUID.");
             return nullptr;
         }
+        const std::string category = ancestor.category();
+        if (category != AD_CONTAINER_CATEGORY && category != ZORV_ZONE_CATEGORY) break;
         if (DN::parent(dn) == dn) break;
     }
     LOG(logger, WARN, "Computer extension object %s moved outside of zone container!",
@@ -128,6 +141,25 @@ ADObject VXQSchema::makeComputerZone(const ADObject& computer, const ADObject& p
     const ADObjectList objects = newComputerZone(dn, computer.sid(), prototype);
     addInPlaceOf(*zoneBinding, existing, objects);
     return objects.front();
+}
+
+bool VXQSchema::isOutsideOfZones(const ADObject& extension) {
+    try {
+        return zoneAbove(extension.dn()).isNull();
+    } catch (const ZORVException& error) {
+        if (!isConnectionFailure(error)) throw;
+        return false;
+    }
+}
+
+void VXQSchema::keepThoseInZones(ADObjectList& extensions, const ADBindPtr& binding) const {
+    std::erase_if(extensions, [&](const ADObject& extension) {
+        return zoneAbove(extension.dn(), binding).isNull();
+    });
+    const std::string own = knownZoneDN();
+    std::ranges::stable_partition(extensions, [&](const ADObject& extension) {
+        return !own.empty() && endsWith(extension.dn(), "," + own, Case::ignored);
+    });
 }
 
 std::string VXQSchema::getZoneGuid(const ADObject& extension) {

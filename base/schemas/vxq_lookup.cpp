@@ -86,7 +86,6 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
     }
     if (skipsCategory(category)) return nullptr;
 
-    const ADBindPtr zoneBinding = getExtensionBinding(binding);
     const ExtType type = typeToExtend(target);
     const ProfileBatch* batch =
         category == AD_COMPUTER_CATEGORY ? nullptr : ProfileBatch::current();
@@ -95,6 +94,8 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
 
     // A computer's own extension object may be in any zone: that is how a move is noticed.
     const bool inAnyZone = category == AD_COMPUTER_CATEGORY && type != ExtType::user;
+    const ADBindPtr zoneBinding =
+        inAnyZone ? bindingForAnyZone(binding) : getExtensionBinding(binding);
     const std::string container = inAnyZone ? "" : containerName(category, zoneBinding);
 
     if (const BindingPtr caching = asCachingBinding(zoneBinding)) {
@@ -107,11 +108,22 @@ ADObject VXQSchema::fetchExtension(const ADObject& target, const ADBindPtr& bind
                                 .base = container,
                                 .attributes = m_extensionAttributes,
                                 .scope = inAnyZone ? Scope::subtree : Scope::oneLevel};
-    const ADObjectList candidates = inAnyZone ? searchThrough(zoneBinding, request, ops)
-                                              : searchContainer(zoneBinding, request, ops);
+    ADObjectList candidates = inAnyZone ? searchThrough(zoneBinding, request, ops)
+                                        : searchContainer(zoneBinding, request, ops);
+    if (inAnyZone) keepThoseInZones(candidates, zoneBinding);
     if (candidates.empty() && inAnyZone)
         return findComputerExtensionInForest(target, binding, zoneBinding);
     return matchExtension(target.dn(), type, category, candidates);
+}
+
+ADBindPtr VXQSchema::bindingForAnyZone(const ADBindPtr& given) {
+    try {
+        return getExtensionBinding(given);
+    } catch (const NotFoundException& error) {
+        // The host may have been moved because this zone was to be deleted.
+        LOG(logger, INFO, "%s. Searching the computer's own domain for its zone.", error.what());
+        return !given && joinedDomain() ? dcBinding() : given;
+    }
 }
 
 // Fetches the extension object that the index has for `target`. Returns a null object when the
@@ -133,6 +145,7 @@ ADObject VXQSchema::fetchIndexedExtension(const ADObject& target, const std::str
                                    : binding.fetch(guid.toDN(), m_extensionAttributes, ops);
     if (!isUsable(extension)) return nullptr;
     if (!container.empty() && !equalNoCase(DN::parent(extension.dn()), container)) return nullptr;
+    if (container.empty() && isOutsideOfZones(extension)) return nullptr;
     const std::string linked = getTargetDN(extension);
     if (linked != target.sid().toDN() && !equalNoCase(linked, target.dn())) return nullptr;
     return matchExtension(target.dn(), typeToExtend(target), target.category(), {extension});
@@ -154,8 +167,8 @@ ADObject VXQSchema::findComputerExtensionInForest(const ADObject& computer,
         "(&(displayName=" + m_computerMarker + ")(cn=" + DN::escapeLDAPString(host) + "))";
     const ADBindPtr catalog = catalogFor(binding);
     if (!catalog) throw SystemException("Bad bind passed in", 0);
-    const ADObjectList found =
-        catalog->search({.filter = filter, .attributes = *getMinimalAttrs()});
+    ADObjectList found = catalog->search({.filter = filter, .attributes = *getMinimalAttrs()});
+    keepThoseInZones(found, catalog);
     LOG(logger, DEBUG, "Found %zu computer matching ext objs in GC search", found.size());
     if (found.empty()) return nullptr;
     if (found.size() > 1) {

@@ -169,6 +169,13 @@ private:
     ADObject newExtensionObject(const ADObject& target, const ADBindPtr& binding);
     ADObject fetchIndexedExtension(const ADObject& target, const std::string& container,
                                    VEDezurBinding& binding, CacheOps ops);
+    // Returns the binding through which a computer's extension object is sought in all zones.
+    ADBindPtr bindingForAnyZone(const ADBindPtr& given);
+    // Returns whether a computer's extension object is known to be in no zone.
+    static bool isOutsideOfZones(const ADObject& extension);
+    // Removes the objects that are in no zone from a computer's extension objects, and puts those
+    // in this schema's zone first.
+    void keepThoseInZones(ADObjectList& extensions, const ADBindPtr& binding) const;
     ADObject findComputerExtensionInForest(const ADObject& computer, const ADBindPtr& binding,
                                            const ADBindPtr& searched);
 

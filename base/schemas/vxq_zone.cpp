@@ -99,7 +99,11 @@ std::string VXQSchema::searchZoneContainerInGCorDC(const ADBindPtr& catalog,
     if (!catalog && !controller) throw SystemException("Bad bind passed in", 0);
     const std::string guidDN = Guid::fromString(getZoneName()).toDN();
     const ADObject zone = fetchZone(guidDN, catalog, controller, ops);
-    if (isUsable(zone)) return zone.dn();
+    if (isUsable(zone)) {
+        const std::string category = zone.category();
+        if (category == AD_CONTAINER_CATEGORY || category == ZORV_ZONE_CATEGORY) return zone.dn();
+        throw BadDataException(zone.dn() + " is no zone");
+    }
     LOG(logger, ERROR, "Unable to fetch the zone object for Zone GUID: %s", guidDN.c_str());
     throw ZoneNotFoundException("Unknown zone GUID: " + guidDN, ZoneNotFoundExceptionNoSuchZone);
 }
@@ -122,7 +126,7 @@ std::string VXQSchema::getZoneContainer(const ADBindPtr& binding, bool verify) {
         rememberZoneDN(dn);
         return dn;
     } catch (const ZORVException& error) {
-        if (!saved.empty()) {
+        if (!saved.empty() && !dynamic_cast<const BadDataException*>(&error)) {
             LOG(logger, WARN, "Can't find zone object (%s). Return zone value in kset file.",
                 name.c_str());
             return saved;

@@ -47,6 +47,10 @@ void ComputerObjectHelper::prepare(ADObject& fresh, const ADObject& previous, Ca
     } catch (const LDAPNoSuchObjectException& error) {
         LOG(logger, DEBUG, "Computer %s is not prepared as a user: %s", fresh.dn().c_str(),
             error.what());
+    } catch (const NotFoundException& error) {
+        // The joined zone was deleted. The computer object itself tells where the host is now.
+        LOG(logger, DEBUG, "Computer %s is not prepared as a user: %s", fresh.dn().c_str(),
+            error.what());
     }
 }
 

@@ -22,7 +22,8 @@ const AttributeList& getZoneObjectAttributes() {
 }
 
 bool hasZoneMarker(const ADObject& object) {
-    return isUsable(object) && object.getString(PN::AD_DISPLAYNAME).starts_with(ZONE_MARKER_PREFIX);
+    return isUsable(object) && object.category() == ZORV_ZONE_CATEGORY &&
+           object.getString(PN::AD_DISPLAYNAME).starts_with(ZONE_MARKER_PREFIX);
 }
 
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone) {

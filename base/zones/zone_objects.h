@@ -18,7 +18,8 @@ enum ZoneNotFoundCode : int {
 // Returns the attributes to fetch for a zone object.
 const AttributeList& getZoneObjectAttributes();
 
-// Returns whether the object is a zone. Computer zones have another marker and give false.
+// Returns whether the object is a zone: a container with a zone's displayName. Computer zones have
+// another marker and give false.
 bool hasZoneMarker(const ADObject& object);
 
 // Fetches this host's computer zone below `zone`. Returns a null object when the host has no

@@ -13,6 +13,7 @@
 #include "base/foundation/setting.h"
 #include "base/host/health.h"
 #include "base/locate/network_state.h"
+#include "base/schemas/test_sample_zones.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
@@ -135,6 +136,45 @@ TEST_F(Agent, FollowsItsComputerToAnotherZone) {
     EXPECT_EQ(loadSettingFileOnly("schema"), schema);
     EXPECT_NE(uidOf("ann", cacheOnlyOps), "10001");
     EXPECT_EQ(uidOf("ann"), "11001");
+}
+
+TEST_F(Agent, FollowsItsComputerOutOfADeletedZone) {
+    joinZone("rfc2307");
+    const std::string zone = loadSettingFileOnly("zone");
+    saveSetting("zone", Guid::generate().toString(), SettingAccess::open);
+    saveSetting("zonename", "CN=gone,OU=Zones,DC=corp,DC=test", SettingAccess::open);
+    saveSetting("schema", "Dynamic_Schema_2_0:4", SettingAccess::open);
+    startAgent();
+    EXPECT_EQ(loadSettingFileOnly("zone"), zone);
+    EXPECT_EQ(uidOf("ann"), "11001");
+}
+
+TEST_F(Agent, BelievesOnlyAZoneThatItIsInOne) {
+    // Whoever may create a computer account can give it this name, and these children.
+    const std::string evil = "CN=evil,CN=Computers,DC=corp,DC=test";
+    std::string ldif = "dn: " + evil + "\nobjectClass: computer\nsAMAccountName: evil$\n" +
+                       "userAccountControl: 4096\ndisplayName: $ZorvZoneVersion4\n\n";
+    for (int number = 0; number < 40; ++number)
+        ldif +=
+            VS("dn: CN=%d,%s\nobjectClass: serviceConnectionPoint\n", number, evil.c_str()) +
+            "displayName: $ZorvComputerVersion2\nkeywords: parentLink:" + loadSetting("hostsid") +
+            "\n\n";
+    applyLdif(ldif);
+    const std::string zone = loadSettingFileOnly("zone");
+    startAgent();
+    EXPECT_EQ(loadSettingFileOnly("zone"), zone);
+    EXPECT_EQ(uidOf("ann"), "10001");
+    stopAgent();
+
+    // An earlier version may have believed them.
+    saveSetting("zone", Guid::fromString(ldbValue(evil, "objectGUID")).toString(),
+                SettingAccess::open);
+    saveSetting("zonename", evil, SettingAccess::open);
+    startAgent();
+    EXPECT_EQ(loadSettingFileOnly("zone"), zone);
+    EXPECT_EQ(uidOf("ann"), "10001");
+    stopAgent();
+    outputOf(std::string("$ON_DC1 ldbdel --recursive") + SAMPLE_DATABASE + "'" + evil + "'");
 }
 
 TEST_F(Agent, TakesAZoneSettingInItsOldForm) {
