@@ -135,13 +135,23 @@ void writeGroups(const ADObject& user, uint32_t primaryGid, const ADObjectList& 
     dcCache().storeUpdateAttrs(user, written, ZorvCache::Indexes::keep);
 }
 
+// While a zone is missing, nobody knows who has a gid that the other zones don't have. That is no
+// reason to lose the user's other groups.
+ADObject findPrimaryGroup(uint32_t gid) {
+    try {
+        return findGroupByGID(gid, PrivateGroups::include);
+    } catch (const ZORVException&) {
+        if (!isConnected() || !loadedZoneHierarchy()->lacksZone()) throw;
+        return nullptr;
+    }
+}
+
 // The primary group, if there is one, and then the groups from the zones.
 ADObjectList allGroupsOf(const ADObject& user, uint32_t primaryGid, ZoneGroupsIteration iteration) {
     if (!groupsAreKnown(user))
         throw BaseException("its groups have never been fetched", result::NETWORK_ERROR);
     ADObjectList groups;
-    if (const ADObject primary = findGroupByGID(primaryGid, PrivateGroups::include);
-        isUnixGroup(primary))
+    if (const ADObject primary = findPrimaryGroup(primaryGid); isUnixGroup(primary))
         groups.push_back(primary);
     else
         LOG(logger, INFO, "No primary group with gid %u found for user %s.", primaryGid,

@@ -56,7 +56,7 @@ ExtSchemaPtr schemaOf(const ADObject& zone, const std::string& spec, int level) 
 
 ZoneChain ChainReader::read() {
     const ADBindPtr binding = m_joined.getExtensionBinding(dcBinding());
-    const ADObject zone = m_joined.getZoneObject(binding, defaultOps);
+    const ADObject zone = m_joined.getZoneObject(binding, refreshOps);
     m_chain.contents.zone = m_zones[JOINED_ZONE_LEVEL] = zone;
     const bool isHierarchical = !zone.isNull() && isHierarchicalType(m_joined.getExtType(zone));
     m_chain.contents.kind = isHierarchical ? ZoneKind::hierarchical : ZoneKind::classic;
@@ -106,7 +106,9 @@ void ChainReader::readComputerZone(const ADBindPtr& binding) {
         m_chain.contents.computerZone = m_zones[COMPUTER_ZONE_LEVEL] = zone;
         logZone("Computer", zone);
     } catch (const BadDataException&) {
-        LOG(logger, WARN, "Error loading computer zone, treat as no computer zone");
+        LOG(logger, ERROR,
+            "The computer zone %s has no known schema: no user or group gets a new Unix identity",
+            zone.dn().c_str());
         noteMissingZone(COMPUTER_ZONE_LEVEL);
     }
 }

@@ -9,6 +9,8 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/test_log.h"
+#include "base/membership/user_groups.h"
+#include "base/nameservice/unix_groups.h"
 #include "base/schemas/rfc2307_schema.h"
 #include "base/schemas/startup.h"
 #include "base/schemas/test_sample_zones.h"
@@ -48,6 +50,10 @@ private:
 
 std::string linkTo(const std::string& zone) {
     return "parentLink:" + ldbValue(sampleZoneDN(zone), "objectGUID") + "@corp.test";
+}
+
+std::string linkToNothing() {
+    return "parentLink:" + Guid::generate().toRealMSString() + "@corp.test";
 }
 
 std::string keyOf(const std::vector<std::string>& zones) {
@@ -146,13 +152,15 @@ TEST_F(ZoneLoading, IsFinishedLaterWhenTheControllerStops) {
 }
 
 TEST_F(ZoneLoading, SavesNothingWhileAZoneIsMissing) {
+    ShiftedClock clock;
     configure("quorad.exit.on.incomplete.zone.hierarchy: true");
     startInWeb();
-    const std::string lost = "parentLink:" + Guid::generate().toRealMSString() + "@corp.test";
+    const std::string lost = linkToNothing();
     const struct {
         std::string zone, before, after, warning;
         int deepest;
     } cases[] = {
+        {"web", linkTo("europe"), lost, "Cannot fetch parent zone of", 1},
         {"europe", linkTo("global"), lost, "Cannot fetch parent zone of", 2},
         {"europe", "schema:VXQ_RFC_2307", "schema:Future", "Unknown schema of zone CN=europe", 2},
         {"global", "", linkTo("web"), "form a circle", 3},
@@ -170,7 +178,8 @@ TEST_F(ZoneLoading, SavesNothingWhileAZoneIsMissing) {
             EXPECT_THAT(log.text(), HasSubstr(c.warning));
             EXPECT_TRUE(std::filesystem::remove(STOP_MARKER));
         }
-        dcCache().flush(ZorvCache::Force::yes);
+        // The next retry sees the repair, although the zones are in the cache.
+        clock.advance(30s);
         EXPECT_FALSE(loadZoneHierarchy());
         EXPECT_TRUE(getZoneHierarchy()->isComplete());
         EXPECT_FALSE(std::filesystem::exists(STOP_MARKER));
@@ -199,6 +208,20 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     applyLdif(change + "(A;;GA;;;SY)(A;;GR;;;AU)");
     EXPECT_FALSE(loadZoneHierarchy());
     EXPECT_TRUE(getZoneHierarchy()->isComplete());
+}
+
+TEST_F(ZoneLoading, KeepsTheOtherGroupsWhenThePrimaryGroupsZoneIsMissing) {
+    startAgent("web");
+    const ADObject ann = findUserByUnixName("ann");
+    const ADObject primary = findGroupByGID(40001, PrivateGroups::exclude);
+    ASSERT_TRUE(isUsable(primary));
+    fetchGroups(ann, defaultOps);
+    const ChangedItem broken("europe", linkTo("global"), linkToNothing());
+    clearZoneHierarchy();
+    loadZoneHierarchy();
+    dcCache().flush(primary);
+    EXPECT_TRUE(refreshUnixGroups(ann));
+    EXPECT_THAT(ann["_UnixGroups"].getValues(), testing::Contains("company"));
 }
 
 TEST_F(ZoneLoading, GivesNoIdentityFromBeyondAZoneOfUnknownSchema) {
