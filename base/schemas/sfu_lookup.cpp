@@ -121,9 +121,9 @@ ADObjectList SFUSchema::searchDomains(const std::string& filter, std::string_vie
     return {};
 }
 
-ADObject SFUSchema::findByFilter(const std::string& filter, std::string_view category,
-                                 CacheOps ops) {
-    if (!isAccount(category)) return VXQSchema::findByFilter(filter, category, ops);
+ADObject SFUSchema::findByFilter(const std::string& filter, std::string_view category, CacheOps ops,
+                                 const TargetTest& isSought) {
+    if (!isAccount(category)) return VXQSchema::findByFilter(filter, category, ops, isSought);
     const ADObjectList found = searchDomains(filter, category, ops, {});
     if (found.size() > 1) LOG(logger, WARN, "found >1 entry matching %s in zone", filter.c_str());
     return found.size() == 1 ? found.front() : nullptr;

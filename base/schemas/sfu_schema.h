@@ -69,8 +69,8 @@ public:
                                   CacheOps ops) override;
 
     // Returns a null object when several accounts of one domain match.
-    ADObject findByFilter(const std::string& filter, std::string_view category,
-                          CacheOps ops) override;
+    ADObject findByFilter(const std::string& filter, std::string_view category, CacheOps ops,
+                          const TargetTest& isSought) override;
     ADObject findExtByFilter(const std::string& filter, std::string_view category, CacheOps ops,
                              const GuidList& except = {}) override;
     ADObject findByUPN(std::string_view, std::string_view, CacheOps) override { return nullptr; }

@@ -339,10 +339,19 @@ ADObject VXQSchema::findExtByFilter(const std::string& filter, std::string_view 
     return matchExtension(filter, ExtType::none, category, found);
 }
 
-ADObject VXQSchema::findByFilter(const std::string& filter, std::string_view category,
-                                 CacheOps ops) {
-    const ADObject extension = findExtByFilter(filter, category, ops);
-    return extension.isNull() ? nullptr : fetchTarget(extension, category, ops);
+ADObject VXQSchema::findByFilter(const std::string& filter, std::string_view category, CacheOps ops,
+                                 const TargetTest& isSought) {
+    ADObject first(nullptr);
+    ADObjectList found = findExtensions(filter, category, ops);
+    for (;;) {
+        const ADObject extension = matchExtension(filter, ExtType::none, category, found);
+        if (extension.isNull()) return first;
+        // The target may have been deleted, or have another name or id by now.
+        ADObject target = fetchTarget(extension, category, ops);
+        if (!target.isNull() && isSought(target)) return target;
+        if (first.isNull()) first = target;
+        std::erase_if(found, [&](const ADObject& each) { return each.guid() == extension.guid(); });
+    }
 }
 
 ADObject VXQSchema::getEnumerationObject(const ADObject& entry, std::string_view category,

@@ -6,6 +6,8 @@
 
 #include "base/directory/paged_search_data.h"
 #include "base/foundation/config_keys.h"
+#include "base/object/unix_id.h"
+#include "base/zones/conflicts.h"
 
 namespace zorv {
 
@@ -41,15 +43,22 @@ bool ExtSchema::hasSchemaFlag(DSObjectType type) const {
 }
 
 ADObject ExtSchema::findByUnixID(uint32_t id, std::string_view category, CacheOps ops) {
-    return findByFilter(makeExtensionIdFilter(id, category), category, ops);
+    return findByFilter(
+        makeExtensionIdFilter(id, category), category, ops,
+        [&](const ADObject& target) { return getUnixId(target, idAttributeOf(category)) == id; });
 }
 
 ADObject ExtSchema::findByUnixName(std::string_view name, std::string_view category, CacheOps ops) {
-    return findByFilter(makeExtensionNameFilter(name, category), category, ops);
+    return findByFilter(makeExtensionNameFilter(name, category), category, ops,
+                        [&](const ADObject& target) {
+                            return target.getString(PN::ZORV_UNIXNAME) == name ||
+                                   target.getString(PN::ZORV_OVERRIDDENNAME) == name;
+                        });
 }
 
 ADObject ExtSchema::findByUPN(std::string_view upn, std::string_view category, CacheOps ops) {
-    return findByFilter(makeExtensionKeywordFilter(upn, category), category, ops);
+    return findByFilter(makeExtensionKeywordFilter(upn, category), category, ops,
+                        [](const ADObject&) { return true; });
 }
 
 ADObject ExtSchema::findExtById(uint32_t id, std::string_view category, CacheOps ops,

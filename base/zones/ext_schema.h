@@ -50,6 +50,7 @@ class ExtSchema {
 public:
     // A callback that `populateCache` calls with each object before it stores the object.
     using PopulateObserver = std::function<void(const ADObject&)>;
+    using TargetTest = std::function<bool(const ADObject&)>;
 
     virtual ~ExtSchema() = default;
     ExtSchema(const ExtSchema&) = delete;
@@ -167,8 +168,9 @@ public:
     virtual ADObject findByUnixID(uint32_t id, std::string_view category, CacheOps ops);
     virtual ADObject findByUnixName(std::string_view name, std::string_view category, CacheOps ops);
     virtual ADObject findByUPN(std::string_view upn, std::string_view category, CacheOps ops);
+    // When several extension objects match, this prefers a target that passes `isSought`.
     virtual ADObject findByFilter(const std::string& filter, std::string_view category,
-                                  CacheOps ops) = 0;
+                                  CacheOps ops, const TargetTest& isSought) = 0;
 
     // These look-ups return the first matching extension object whose GUID is not in `except`.
     ADObject findExtById(uint32_t id, std::string_view category, CacheOps ops,

@@ -1,5 +1,6 @@
 #include "base/zones/zone_helpers.h"
 
+#include "base/directory/caches.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -45,6 +46,16 @@ ExtensionObjectHelper& ExtensionObjectHelper::instance() {
     return helper;
 }
 
+// Returns whether the index leads to another extension object for the same target. A target that
+// has two in one zone would otherwise get its data from whichever was read last.
+bool ExtensionObjectHelper::isIndexedByAnother(const ADObject& extension) {
+    const std::string key = indexKey(extension);
+    const Guid known = key.empty() ? Guid() : m_index.get(key);
+    if (known.isNull() || known == extension.guid()) return false;
+    const ADObject other = dcCache().fetch(known);
+    return isUsable(other) && indexKey(other) == key;
+}
+
 Guid ExtensionObjectHelper::indexOf(const ADObject& target, int zoneDepth) {
     const ExtType type = wantedExtType(target);
     std::string key = indexKey(zoneDepth, type, target.sid().toDN());
@@ -82,6 +93,7 @@ void ExtensionObjectHelper::prepare(ADObject& fresh, const ADObject& previous, C
     fresh[PN::ZORV_MANAGEDBY] = schema.getTargetDN(fresh);
     // The index leads to a user's first identity, never to a further one.
     if (schema.fetchCramValue(fresh, PN::AD_ALTGUID).empty()) fresh[ZONE_DEPTH] = depth;
+    if (isIndexedByAnother(fresh)) fresh.erase(ZONE_DEPTH);
     if (!fresh.adUsnChanged(previous) && indexKey(fresh) == indexKey(previous))
         fresh.setIndexed(previous.isIndexed());
 }

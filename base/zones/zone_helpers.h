@@ -58,6 +58,8 @@ public:
 private:
     ExtensionObjectHelper() : ObjectHelper({}, "extension") {}
 
+    bool isIndexedByAnother(const ADObject& extension);
+
     GuidIndex m_index{"extmgr"};
 };
 

@@ -352,6 +352,38 @@ TEST_F(Zones, FollowTheAccountsThatTheyNameByDN) {
     move("CN=staff", "People", "Staff");
 }
 
+TEST_F(Zones, PassOverProfilesThatAreNobodysAnswer) {
+    const std::string users = ",CN=Users," + sampleZoneDN("web");
+    const std::vector<std::string> rest{"gid:1", "home:/h", "shell:/s"};
+    const auto with = [&](std::vector<std::string> items) {
+        items.insert(items.end(), rest.begin(), rest.end());
+        return items;
+    };
+    // A deleted user's profiles, and one that has kept its name when its user was renamed.
+    std::string ldif =
+        profileLdif("CN=late" + users, "user0021", with({"login:other", "uid:37101"}));
+    for (int number = 0; number < 8; ++number) {
+        std::string orphan = profileLdif(VS("CN=orphan%d", number) + users, "user0020",
+                                         with({"login:live", "uid:37100"}));
+        const std::string sid = ldbValue(dnOf("user0020"), "objectSid");
+        ldif +=
+            orphan.replace(orphan.find(sid), sid.size(), VS("S-1-5-21-1-2-3-%d", 9000 + number));
+    }
+    withAccounts("join('company', 'user0020', 'user0021', 'user0022')");
+    applyLdif(ldif + profileLdif("CN=zz" + users, "user0020", with({"login:live", "uid:37100"})) +
+              profileLdif("CN=zzz" + users, "user0022", with({"login:late", "uid:37102"})));
+    startAgent("web");
+    EXPECT_EQ(findUserByUID(37100).getString("sAMAccountName"), "user0020");
+    EXPECT_EQ(findUserByUnixName("live").getString("sAMAccountName"), "user0020");
+    EXPECT_EQ(findUserByUnixName("late").getString("sAMAccountName"), "user0022");
+
+    // A second profile in the same zone changes nothing, whichever was read last.
+    applyLdif(profileLdif("CN=again" + users, "user0022", with({"login:late", "uid:37103"})));
+    const std::string uid = findUserByUnixName("late", refreshOps).getString("_Uid");
+    listing(1, DSObjectType_User);
+    EXPECT_EQ(profileOf(extended("user0022")), "late " + uid + " 1 /h /s");
+}
+
 TEST_F(Zones, KeepAUsersSecondIdentityApart) {
     const std::string dn = "CN=ann2,CN=Users," + sampleZoneDN("web");
     applyLdif(profileLdif(dn, "ann",
