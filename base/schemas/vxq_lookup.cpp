@@ -316,7 +316,13 @@ ADObjectList VXQSchema::findListByFilter(const std::string& filter, const std::s
     }
     return searchThrough(
         binding,
-        {.filter = filter, .base = base, .attributes = attributes, .scope = Scope::oneLevel}, ops);
+        // A short key matches many entries of a large map, and only pages have no size limit.
+        {.filter = filter,
+         .base = base,
+         .attributes = attributes,
+         .scope = Scope::oneLevel,
+         .paged = true},
+        ops);
 }
 
 ADObjectList VXQSchema::findExtensions(const std::string& filter, std::string_view category,
