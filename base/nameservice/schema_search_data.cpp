@@ -1,8 +1,11 @@
 #include "base/nameservice/schema_search_data.h"
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/nameservice/find_by_filter.h"
+#include "base/object/unix_id.h"
+#include "base/zones/conflicts.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/walk_failures.h"
 
@@ -72,7 +75,9 @@ void SchemaLdapPagedSearchData::startSearch() {
 bool SchemaLdapPagedSearchData::moveToNextZone() {
     if (!m_query.walkDepths) return false;
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
-    const int depth = m_schema->getZoneLevel() + 1;
+    const int current = zones->getSchemaDepth(*m_schema);
+    if (current < 0) throw TryAgainException("The zones have changed during the search");
+    const int depth = current + 1;
     if (depth > zones->getSchemaDepth()) {
         zones->requireAllZones(m_query.zoneFilter);
         return false;
@@ -102,13 +107,24 @@ bool SchemaLdapPagedSearchData::startNextSearch() {
     return false;
 }
 
+bool SchemaLdapPagedSearchData::hasSoughtIdentity(const ADObject& object) const {
+    if (!m_schema->usesExtensionObjects()) return true;
+    const std::string category = getCategoryForType(m_search.objectType);
+    const UnixIdentity found = identityFrom(*m_schema, m_entry, category);
+    if (m_query.keyAttribute == idAttributeOf(category))
+        return !found.id || getUnixId(object, m_query.keyAttribute) == found.id;
+    return m_query.keyAttribute != PN::ZORV_UNIXNAME || found.name.empty() ||
+           object.getString(PN::ZORV_UNIXNAME) == found.name ||
+           object.getString(PN::ZORV_OVERRIDDENNAME) == found.name;
+}
+
 ADObject SchemaLdapPagedSearchData::objectOf(const ADObject& entry) {
     const std::string category = getCategoryForType(m_search.objectType);
     try {
         const ADObject object = m_schema->getEnumerationObject(entry, category, defaultOps);
         if (!isUsable(object) || (isNisMapCategory(category) && isSkippedEntry(object)))
             return nullptr;
-        return m_search.passesRanges(object) ? object : nullptr;
+        return hasSoughtIdentity(object) && m_search.passesRanges(object) ? object : nullptr;
     } catch (const ZORVException& error) {
         if (couldNotAsk(error)) throw;
         LOG(logger, DEBUG, "Skipping orphan object: %s", error.what());

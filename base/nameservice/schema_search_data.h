@@ -43,6 +43,9 @@ private:
     // These two return false when there is no further search or zone.
     bool startNextSearch();
     bool moveToNextZone();
+    // Returns whether `object` has the id or name that the current entry was found by. A nearer
+    // zone may have given it another.
+    bool hasSoughtIdentity(const ADObject& object) const;
     // Returns the object that `entry` stands for, or a null object when it is left out of the
     // results.
     ADObject objectOf(const ADObject& entry);

@@ -53,6 +53,13 @@ Texts restOf(SessionData& session, DSObjectType type) {
     return names;
 }
 
+Texts restOf(LdapPagedSearchData2&& search) {
+    Texts names;
+    for (ADObject found(nullptr); !(found = search.nextObject()).isNull();)
+        names.push_back(found.getString("_UnixName"));
+    return names;
+}
+
 Texts walkDirectory(DSObjectType type) {
     SessionData session;
     session.startLevel(type, 1, CacheOps::none);
@@ -66,10 +73,7 @@ Texts searchGroupsFrom(int firstGid, ZoneQuery query) {
     query.zoneFilter = VS("(&(objectCategory=group)(_Gid>=%d))", firstGid);
     SchemaLdapSearchData found(
         schema, schema->transformSchemaSearchFilter(query.keyAttribute, query.zoneFilter), query);
-    Texts names;
-    for (ADObject group(nullptr); !(group = found.nextObject()).isNull();)
-        names.push_back(group.getString("_UnixName"));
-    return names;
+    return restOf(std::move(found));
 }
 
 class Listings : public SampleAgentTest {
@@ -190,6 +194,30 @@ TEST_F(Listings, KeepAnUnfinishedGroupAndOpenSearches) {
     EXPECT_EQ(session.search(idle), nullptr);
     EXPECT_NE(session.search(recent), nullptr);
     EXPECT_EQ(addSearch(), idle);
+}
+
+TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
+    const auto search = [](const std::string& attribute, const std::string& value) {
+        const ZoneQuery query{
+            .keyAttribute = attribute,
+            .zoneFilter = "(&(objectCategory=person)(" + attribute + "=" + value + "))",
+            .walkDepths = true};
+        const ExtSchemaPtr schema = getZoneHierarchy()->schemas().front();
+        SchemaLdapSearchData found(
+            schema, schema->transformSchemaSearchFilter(query.keyAttribute, query.zoneFilter),
+            query);
+        return restOf(std::move(found));
+    };
+    startAgent("auto");
+    EXPECT_EQ(search("_UnixName", "ann"), Texts{"ann"});
+    stopAgent();
+
+    // A nearer zone gives bob another uid.
+    startAgent("web");
+    emptyCache();
+    EXPECT_EQ(search("_Uid", "30001"), Texts{"ann"});
+    EXPECT_EQ(search("_Uid", "33002"), Texts{"bob"});
+    EXPECT_EQ(search("_Uid", "30002"), Texts());
 }
 
 TEST_F(Listings, ShowPrivateGroupsOnlyWhenAskedTo) {
