@@ -136,8 +136,7 @@ void copyWithDirtyMark(const ADAttribute& from, ADAttribute& to) {
     if (!from.isDirty()) to.setClean();
 }
 
-// Replaces the stored items that have the names of `items`. Other items stay, since other tools may
-// have written them.
+// Replaces the items in `stored` that have the names of `items`. The others stay.
 void replaceItems(ADAttribute& stored, const ADAttribute& items) {
     std::set<std::string_view> names;
     for (const std::string& text : items) names.insert(splitItem(text).name);
@@ -249,6 +248,18 @@ ADObject VXQSchema::makeExtendedObject(const ADObject& target, const ADBindPtr& 
     replaceItems(extension[cramAttributeName(extension)],
                  itemsFrom(rows, Holder::extension, target));
     return extension;
+}
+
+// Other tools of the product write items of their own.
+void VXQSchema::keepUnknownItems(const ADObject& stored, const ADObject& update) const {
+    const ADAttribute* storedItems = fetchCramAttribute(stored);
+    ADAttribute& items = update[cramAttributeName(update)];
+    if (!storedItems || !items.isDirty()) return;
+    const SchemaAttrMap& rows = getExtensionAttrMap(nullptr, getExtType(stored));
+    for (const std::string& text : *storedItems)
+        if (!findItemRow(rows, Holder::extension, splitItem(text).name) &&
+            std::ranges::find(items, text) == items.end())
+            items.addVal(text);
 }
 
 ADObject VXQSchema::packZORVData4Target(const ADObject& target) const {

@@ -132,6 +132,7 @@ public:
     std::string getZoneGuid(const ADObject& extension);
 
 protected:
+    void keepUnknownItems(const ADObject& stored, const ADObject& update) const override;
     // Returns the object's "_ExtensionsFilter", or the object's own type when that is not set.
     ExtType typeToExtend(const ADObject& object) const;
     // Returns whether this zone is skipped for `category`, and logs it if so.

@@ -16,6 +16,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -98,14 +99,54 @@ TEST_F(ZoneWriting, AddsUpdatesRenamesAndRemovesAnExtensionObject) {
     EXPECT_NO_THROW(schema->removeExtendedObject(eve, m_admin));
 }
 
-TEST_F(ZoneWriting, UpdatesAnExtensionObjectThatAnotherToolHasNamed) {
+TEST_F(ZoneWriting, UpdatesAnExtensionObjectOfAnotherTool) {
+    const std::string extension = "CN=dee@corp.test,CN=Users," + sampleZoneDN("web");
+    applyLdif("dn: " + extension +
+              "\nchangetype: modify\nadd: keywords\nkeywords: app_enabled:True");
     const ExtSchemaPtr schema = schemaOf("web", "Dynamic_Schema_2_0:6");
     const ADObject dee = account("CN=dee,OU=Staff,DC=corp,DC=test");
     schema->loadAttributes(schema->fetchExtension(dee, m_admin, defaultOps), dee);
     dee["_LoginShell"] = "/bin/dash";
     schema->updateExtendedObject(dee, m_admin, Modification::replaceOrRemove);
-    EXPECT_THAT(ldbSearch("CN=dee@corp.test,CN=Users," + sampleZoneDN("web"), "keywords"),
-                IsSupersetOf({"keywords: shell:/bin/dash", "keywords: login:dee"}));
+    const auto keywords = ldbSearch(extension, "keywords");
+    EXPECT_THAT(keywords, IsSupersetOf({"keywords: shell:/bin/dash", "keywords: login:dee",
+                                        "keywords: app_enabled:True"}));
+    EXPECT_THAT(keywords, Not(Contains("keywords: shell:/bin/bash")));
+}
+
+TEST_F(ZoneWriting, ChangesNoProfileButTheOneOfTheIdentity) {
+    const ExtSchemaPtr schema = schemaOf("web", "Dynamic_Schema_2_0:6");
+    const auto withKey = [&](const char* name, uint32_t uid, const std::string& key) {
+        const ADObject eve = eveAs(name, uid);
+        eve["_AltKey"] = key;
+        return eve;
+    };
+    const std::string key = Guid::generate().toRealMSString();
+    schema->addExtendedObject(eveAs("eve", 5001), m_admin, IfExists::fail);
+    schema->addExtendedObject(withKey("eve2", 5002, key), m_admin, IfExists::fail);
+    const std::string users = "CN=Users," + sampleZoneDN("web");
+    const auto others = [&] { return ldbSearch(users, "keywords", "(!(cn=eve2))"); };
+    const auto before = others();
+
+    schema->updateExtendedObject(withKey("eve2", 5003, key), m_admin,
+                                 Modification::replaceOrRemove);
+    EXPECT_EQ(others(), before);
+    EXPECT_THAT(ldbSearch("CN=eve2," + users, "keywords"),
+                IsSupersetOf<std::string>({"keywords: uid:5003", "keywords: altGuid:" + key}));
+
+    // Neither has a profile here, although another account's profile has the name.
+    const ADObject cy = account("CN=cy,OU=Staff,DC=corp,DC=test");
+    cy["_UnixName"] = "eve";
+    cy["_Uid"] = 5004;
+    for (const ADObject& absent : {withKey("eve", 5004, Guid::generate().toRealMSString()), cy})
+        EXPECT_THROW(schema->updateExtendedObject(absent, m_admin, Modification::replaceOrRemove),
+                     NotFoundException);
+    EXPECT_EQ(others(), before);
+
+    schema->removeExtendedObject(withKey("eve2", 5003, key), m_admin);
+    EXPECT_THAT(ldbSearch(users, "cn", "(cn=eve2)"), IsEmpty());
+    EXPECT_EQ(others(), before);
+    schema->removeExtendedObject(eveAs("eve", 5001), m_admin);
 }
 
 TEST_F(ZoneWriting, UsesTheAttributesOfRfc2307) {

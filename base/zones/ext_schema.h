@@ -249,7 +249,8 @@ public:
     virtual ADObject addExtendedObject(const ADObject& target, const ADBindPtr& binding,
                                        IfExists ifExists);
     // Writes the changed attributes to the extension object, and renames the object when the Unix
-    // name has changed.
+    // name has changed. Throws NotFoundException when `target` has no extension object in this
+    // zone.
     virtual ADObject updateExtendedObject(const ADObject& target, const ADBindPtr& binding,
                                           Modification modification);
     // Deletes the extension object of `target`, if it has one.
@@ -320,12 +321,19 @@ protected:
     // yet.
     std::string knownZoneDN() const;
     void rememberZoneDN(std::string dn);
+    // Copies the items of `stored` that this agent does not know to `update`, which replaces the
+    // items of that extension object.
+    virtual void keepUnknownItems(const ADObject& /*stored*/, const ADObject& /*update*/) const {}
     unsigned pageSize() const { return m_pagedSearchMax; }
 
     // The displayName values of the zones that `getZoneList` lists. Only constructors change them.
     std::vector<std::string> m_zoneMarkers;
 
 private:
+    // Reads the extension object of `target` from the directory. Of a user's several identities it
+    // is the one with the key of `target`. Returns a null object when there is none.
+    ADObject fetchStoredExtension(const ADObject& target, const ADBindPtr& binding);
+
     const std::string m_schemaName;
     const int m_zoneLevel;
     const unsigned m_pagedSearchMax;

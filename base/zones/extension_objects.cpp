@@ -118,6 +118,15 @@ ADObject ExtSchema::addExtendedObject(const ADObject& target, const ADBindPtr& b
     return extension;
 }
 
+ADObject ExtSchema::fetchStoredExtension(const ADObject& target, const ADBindPtr& binding) {
+    const std::string key = target.getString(PN::ZORV_ALTKEY);
+    if (key.empty()) return fetchExtension(target, binding, CacheOps::none);
+    for (const ADObject& each :
+         getExtensionObjects({target.sid().toMSString()}, binding, CacheOps::none, ExtType::user))
+        if (fetchCramValue(each, PN::AD_ALTGUID) == key) return each;
+    return nullptr;
+}
+
 ADObject ExtSchema::updateExtendedObject(const ADObject& target, const ADBindPtr& binding,
                                          Modification modification) {
     const ADBindPtr zoneBinding = getExtensionBinding(binding);
@@ -126,15 +135,18 @@ ADObject ExtSchema::updateExtendedObject(const ADObject& target, const ADBindPtr
     if (extension.isNull()) return extension;
 
     // Other tools don't name an extension object after the Unix name, so it has to be looked up.
-    const ADObject current = fetchExtension(target, zoneBinding, CacheOps::none);
+    const ADObject current = fetchStoredExtension(target, zoneBinding);
+    if (current.isNull())
+        throw NotFoundException(target.dn() + " has no extension object in zone " +
+                                getZoneContainer(zoneBinding));
+    if (modification == Modification::replaceOrRemove || modification == Modification::replace)
+        keepUnknownItems(current, extension);
+    extension.setGuid(current.guid());
     ADAttribute& name = extension[PN::AD_CN];
-    if (!current.isNull()) {
-        extension.setGuid(current.guid());
-        if (name.isDirty() && name != current[PN::AD_CN])
-            zoneBinding->rename(current, DN::escapeDNString(extension.getString(PN::AD_CN)));
-        else
-            extension[PN::ZORV_DN] = current.dn();
-    }
+    if (name.isDirty() && name != current[PN::AD_CN])
+        zoneBinding->rename(current, DN::escapeDNString(extension.getString(PN::AD_CN)));
+    else
+        extension[PN::ZORV_DN] = current.dn();
     name.setClean();
     zoneBinding->update(extension, modification);
     return extension;
@@ -143,7 +155,7 @@ ADObject ExtSchema::updateExtendedObject(const ADObject& target, const ADBindPtr
 void ExtSchema::removeExtendedObject(const ADObject& target, const ADBindPtr& binding) {
     LOG(logger, DEBUG, "Removing extension object for %s", target.dn().c_str());
     try {
-        const ADObject extension = fetchExtension(target, binding, CacheOps::none);
+        const ADObject extension = fetchStoredExtension(target, binding);
         const ADBindPtr zoneBinding = getExtensionBinding(binding);
         if (zoneBinding && !extension.isNull() && extension.dn() != target.dn())
             zoneBinding->remove(extension, TreeDelete::no);
