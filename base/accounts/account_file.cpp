@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -21,6 +22,7 @@ LogCategory logger("base.lah");
 constexpr size_t PASSWD_FIELDS = 7;
 constexpr size_t SHADOW_FIELDS = 9;
 constexpr size_t GROUP_FIELDS = 4;
+constexpr size_t GSHADOW_FIELDS = 4;
 
 // Reads straight into the wiped memory, where a growing string would leave copies behind.
 Shredder readWiped(const std::string& path) {
@@ -95,6 +97,11 @@ LocalAccountFiles::LocalAccountFiles(Shadow withShadow)
     if (withShadow == Shadow::yes) shadow.emplace(SHADOW_PATH, SHADOW_FIELDS);
 }
 
+std::optional<AccountFileText> readGroupShadow() {
+    if (access(GSHADOW_PATH, F_OK) != 0) return std::nullopt;
+    return AccountFileText(GSHADOW_PATH, GSHADOW_FIELDS);
+}
+
 LocalUser userOf(const AccountLine& entry) {
     const auto field = [&](size_t index) { return std::string(entry.fields.at(index)); };
     return {.name = field(0),
@@ -121,6 +128,11 @@ Shredder groupLine(const LocalGroup& group, std::string_view password) {
 
 Shredder shadowLine(std::string_view name, std::string_view password, std::string_view ageing) {
     return join({name, password, ageing}, ':');
+}
+
+Shredder gshadowLine(const LocalGroup& group, std::string_view password,
+                     std::string_view administrators) {
+    return join({group.name, password, administrators, joinStrings(group.members, ",")}, ':');
 }
 
 }  // namespace zorv

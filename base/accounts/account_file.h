@@ -1,4 +1,4 @@
-// Reads /etc/passwd, /etc/shadow and /etc/group line by line, and replaces them.
+// Reads /etc/passwd, /etc/shadow, /etc/group and /etc/gshadow line by line, and replaces them.
 #pragma once
 
 #include <memory>
@@ -14,6 +14,7 @@ namespace zorv {
 inline constexpr char PASSWD_PATH[] = "/etc/passwd";
 inline constexpr char SHADOW_PATH[] = "/etc/shadow";
 inline constexpr char GROUP_PATH[] = "/etc/group";
+inline constexpr char GSHADOW_PATH[] = "/etc/gshadow";
 
 // One line without its line feed. The views point into the AccountFileText that read the line.
 struct AccountLine {
@@ -60,6 +61,10 @@ struct LocalAccountFiles {
     AccountFileText group;
 };
 
+// Reads /etc/gshadow. Returns nothing when the host has no such file, and throws SystemException
+// when the file can't be read.
+std::optional<AccountFileText> readGroupShadow();
+
 // Convert a valid entry into a record. Its state is always `enabled`.
 LocalUser userOf(const AccountLine& entry);
 LocalGroup groupOf(const AccountLine& entry);
@@ -70,5 +75,8 @@ Shredder groupLine(const LocalGroup& group, std::string_view password);
 // Formats a shadow line. `ageing` holds the seven fields after the password, by default all empty.
 Shredder shadowLine(std::string_view name, std::string_view password,
                     std::string_view ageing = "::::::");
+// Formats a line of /etc/gshadow. `administrators` are names separated by commas.
+Shredder gshadowLine(const LocalGroup& group, std::string_view password,
+                     std::string_view administrators);
 
 }  // namespace zorv

@@ -14,14 +14,18 @@ namespace {
 
 namespace fs = std::filesystem;
 using State = LocalAccountState;
-using Contents = std::array<std::string, 3>;
+using Contents = std::array<std::string, 4>;
 
 const Contents OLD = {"root:x:0:0:::\nbo:x:502:100::/tmp:/bin/sh\ncy:x:503:100::/tmp:/bin/sh\n",
-                      "root:R:::::::\nbo:B:::::::\ncy:C:::::::\n", "root:x:0:\n"};
+                      "root:R:::::::\nbo:B:::::::\ncy:C:::::::\n", "root:x:0:\n", "root:*::\n"};
 const Contents NEW = {"root:x:0:0:::\nbo:x:502:100::/tmp:/bin/sh\nal:x:501:100::/tmp:/bin/sh\n",
-                      "root:R:::::::\nbo:!B:::::::\nal:!:::::::\n", "root:x:0:\nops:x:600:\n"};
+                      "root:R:::::::\nbo:!B:::::::\nal:!:::::::\n", "root:x:0:\nops:x:600:\n",
+                      "root:*::\nops:!::\n"};
 
-Contents contents() { return {readFile(PASSWD_PATH), readFile(SHADOW_PATH), readFile(GROUP_PATH)}; }
+Contents contents() {
+    return {readFile(PASSWD_PATH), readFile(SHADOW_PATH), readFile(GROUP_PATH),
+            readFile("/etc/gshadow")};
+}
 
 bool lockAndUpdate(const ZoneAccounts& zone) {
     AccountFileLockSet locks;
@@ -72,7 +76,7 @@ TEST_F(Survival, EachStepMayFailOrBeTheLast) {
             int step = 0;
             for (bool struck = true; struck;) {
                 SCOPED_TRACE(VS("%s %s %d", calls, fault, ++step));
-                setFiles(OLD[0], OLD[1], OLD[2]);
+                setFiles(OLD[0], OLD[1], OLD[2], OLD[3]);
                 const std::string trace =
                     outputOf(VS("exec 2>/dev/null; strace -o /tmp/trace -e trace=%s -e "
                                 "inject=%s:%s:when=%d %s; cat /tmp/trace",
@@ -93,7 +97,7 @@ TEST_F(Survival, TheDiskMayBeFull) {
     for (; !finished && freePages < 20; ++freePages) {
         SCOPED_TRACE(freePages);
         for (const auto& entry : fs::directory_iterator("/etc")) fs::remove_all(entry);
-        setFiles(OLD[0], OLD[1], OLD[2]);
+        setFiles(OLD[0], OLD[1], OLD[2], OLD[3]);
         std::ofstream("/etc/filler") << std::string(256 * 1024, 'x');
         fs::resize_file("/etc/filler", fs::file_size("/etc/filler") - freePages * 4096);
         finished = updateOldToNew();
@@ -124,7 +128,8 @@ TEST_F(Survival, LocksOfOthersAreLeftAlone) {
 
 TEST_F(Survival, TheHostsToolsLoseNothing) {
     constexpr int USERS = 15;
-    setFiles("root:x:0:0:::\n", "root:R:::::::\n", "root:x:0:\nusers:x:100:\n");
+    setFiles("root:x:0:0:::\n", "root:R:::::::\n", "root:x:0:\nusers:x:100:\n",
+             "root:*::\nusers:!::\n");
     ZoneAccounts zone{.users = {{"al", zoneUser("al", 501)}}, .complete = true};
     ASSERT_TRUE(lockAndUpdate(zone));
 
@@ -153,6 +158,7 @@ TEST_F(Survival, TheHostsToolsLoseNothing) {
         EXPECT_THAT(found[0], testing::HasSubstr(VS("\nown%d:x:", i)));
         EXPECT_THAT(found[1], testing::HasSubstr(VS("\nown%d:$", i)));
         EXPECT_THAT(found[2], testing::HasSubstr(VS("\nown%d:x:", i)));
+        EXPECT_THAT(found[3], testing::HasSubstr(VS("\nown%d:!:", i)));
     }
     EXPECT_THAT(found[1], testing::HasSubstr(VS("\nal:HASH%d:", USERS - 1)));
     EXPECT_EQ(std::ranges::count(found[0], '\n'), 1 + USERS + std::ssize(zone.users));

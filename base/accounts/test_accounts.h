@@ -34,11 +34,14 @@ protected:
         takeEvents();
     }
 
+    // Without `gshadow` the host has no such file.
     static void setFiles(const std::string& passwd, const std::string& shadow,
-                         const std::string& group) {
+                         const std::string& group, const std::string& gshadow = {}) {
         std::ofstream(PASSWD_PATH) << passwd;
         std::ofstream(SHADOW_PATH) << shadow;
         std::ofstream(GROUP_PATH) << group;
+        std::filesystem::remove("/etc/gshadow");
+        if (!gshadow.empty()) std::ofstream("/etc/gshadow") << gshadow;
     }
 
     // Returns the audit events since the last call, each as its id, a blank and its parameter.

@@ -11,6 +11,9 @@ LogCategory logger("base.lah");
 
 using State = LocalAccountState;
 
+// As `groupadd` writes it: only members may enter the group.
+constexpr char NO_PASSWORD[] = "!";
+
 void logAbout(const char* message, std::string_view name) {
     LOG(logger, DEBUG, "%s %.*s", message, static_cast<int>(name.size()), name.data());
 }
@@ -30,7 +33,7 @@ public:
 
     UpdateOutcome run() {
         if (updateLocalPasswdFile() && m_files.shadow) updateLocalShadowFile();
-        updateLocalGroupFile();
+        if (updateLocalGroupFile()) updateLocalGshadowFile();
         return std::move(m_outcome);
     }
 
@@ -52,6 +55,20 @@ private:
         } else {
             draft.keep(line);
         }
+    }
+
+    // For a shadow file. Strict mode removes the entries of the accounts that it has removed.
+    static void keepUnlessOrphaned(FileDraft& draft, const AccountLine& line, bool strict,
+                                   const std::unordered_set<std::string_view>& keptNames) {
+        if (strict && line.isEntry() && !keptNames.contains(line.name()))
+            draft.drop(line);
+        else
+            draft.keep(line);
+    }
+
+    static void addNames(const std::vector<std::string_view>& lines,
+                         std::unordered_set<std::string_view>& names) {
+        for (const std::string_view line : lines) names.insert(line.substr(0, line.find(':')));
     }
 
     // The enabled users that the file lacks, then the disabled ones.
@@ -108,8 +125,7 @@ private:
                        user->name);
             m_newUsers.insert(user->name);
         }
-        for (const std::string_view line : draft.hostLines())
-            m_keptNames.insert(line.substr(0, line.find(':')));
+        addNames(draft.hostLines(), m_keptNames);
         return commit(draft, "passwd", "user", AccountEvent::passwdUpdateFailed);
     }
 
@@ -135,11 +151,7 @@ private:
                 // The C library may accept this line, and takes the first line of a name.
                 draft.keepBehind(line);
             } else if (!user) {
-                const bool orphaned = line.isEntry() && !m_keptNames.contains(line.name());
-                if (m_strict.users && orphaned)
-                    draft.drop(line);
-                else
-                    draft.keep(line);
+                keepUnlessOrphaned(draft, line, m_strict.users, m_keptNames);
             } else if (user->state == State::removed) {
                 draft.drop(line);
             } else if (draft.hasHandled(user->name)) {
@@ -157,7 +169,7 @@ private:
         commit(draft, "shadow", "user", AccountEvent::passwdUpdateFailed);
     }
 
-    void updateLocalGroupFile() {
+    bool updateLocalGroupFile() {
         FileDraft draft(m_files.group);
         for (const AccountLine& line : m_files.group.lines()) {
             const LocalGroup* group = managedRecord(m_zone.groups, line);
@@ -179,7 +191,39 @@ private:
             draft.append(groupLine(group, m_rules.groupPlaceholder()));
             draft.note(AccountEvent::groupAdded, name);
         }
-        commit(draft, "group", "group", AccountEvent::groupUpdateFailed);
+        addNames(draft.hostLines(), m_keptGroups);
+        return commit(draft, "group", "group", AccountEvent::groupUpdateFailed);
+    }
+
+    // The members in this file may enter the group with `sg`, whatever /etc/group says.
+    void updateLocalGshadowFile() {
+        try {
+            if (const auto file = readGroupShadow()) updateLocalGshadowFile(*file);
+        } catch (const SystemException& e) {
+            reportFailure(e, "gshadow", "group", AccountEvent::groupUpdateFailed);
+        }
+    }
+
+    void updateLocalGshadowFile(const AccountFileText& file) {
+        FileDraft draft(file);
+        for (const AccountLine& line : file.lines()) {
+            const LocalGroup* group = managedRecord(m_zone.groups, line);
+            if (!group) {
+                keepUnlessOrphaned(draft, line, m_strict.groups, m_keptGroups);
+            } else if (group->state == State::removed) {
+                draft.drop(line);
+            } else if (draft.hasHandled(group->name)) {
+                dropDuplicate(draft, line, "gshadow", "group");
+            } else {
+                Shredder next = gshadowLine(*group, line.password(), line.fields.at(2));
+                const bool differs = next.view() != line.text;
+                draft.replace(line, std::move(next), differs);
+            }
+        }
+        for (const auto& [name, group] : m_zone.groups)
+            if (group.state == State::enabled && !draft.hasHandled(name))
+                draft.append(gshadowLine(group, NO_PASSWORD, {}));
+        commit(draft, "gshadow", "group", AccountEvent::groupUpdateFailed);
     }
 
     // Returns false when the file could not be written.
@@ -192,14 +236,19 @@ private:
                     "There's no change for managed local %s, no need to update local %s file.",
                     kind, file);
         } catch (const SystemException& e) {
-            LOG(logger, WARN, "Failed to update local /etc/%s with managed local %s's profiles: %s",
-                file, kind, e.what());
-            recordAccountEvent(failure, e.what());
-            m_outcome.failed = true;
+            reportFailure(e, file, kind, failure);
             return false;
         }
         for (const FileDraft::Event& event : draft.events()) noteChange(event);
         return true;
+    }
+
+    void reportFailure(const SystemException& error, const char* file, const char* kind,
+                       AccountEvent event) {
+        LOG(logger, WARN, "Failed to update local /etc/%s with managed local %s's profiles: %s",
+            file, kind, error.what());
+        recordAccountEvent(event, error.what());
+        m_outcome.failed = true;
     }
 
     void noteChange(const FileDraft::Event& event) {
@@ -225,6 +274,8 @@ private:
     // host's own users that stay.
     std::unordered_set<std::string_view> m_newUsers;
     std::unordered_set<std::string_view> m_keptNames{"root"};
+    // The host's own groups that stay in /etc/group.
+    std::unordered_set<std::string_view> m_keptGroups;
     UpdateOutcome m_outcome;
 };
 

@@ -29,8 +29,8 @@ struct UpdateOutcome {
     bool failed = false;
 };
 
-// Rewrites /etc/passwd, /etc/shadow and /etc/group, in this order. The caller has held the
-// account-file locks since it read `files`. Failures are logged and recorded, not thrown.
+// Rewrites /etc/passwd, /etc/shadow, /etc/group and, where it exists, /etc/gshadow. The caller has
+// held the account-file locks since it read `files`. Failures are logged and recorded, not thrown.
 UpdateOutcome updateLocalFiles(const LocalAccountFiles& files, const ZoneAccounts& zone,
                                StrictMode strict);
 

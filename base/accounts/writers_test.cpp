@@ -6,6 +6,7 @@
 #include "base/accounts/profile_helper.h"
 #include "base/accounts/test_accounts.h"
 #include "base/accounts/zone_accounts.h"
+#include "base/dns/test_daemon.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/file_stamp.h"
 
@@ -45,7 +46,8 @@ protected:
     }
     void expectSecondRunIdle(StrictMode strict = {}, Shadow shadow = Shadow::yes) {
         const auto stamps = [] {
-            return std::vector{stampOf(PASSWD_PATH), stampOf(SHADOW_PATH), stampOf(GROUP_PATH)};
+            return std::vector{stampOf(PASSWD_PATH), stampOf(SHADOW_PATH), stampOf(GROUP_PATH),
+                               stampOf("/etc/gshadow")};
         };
         const auto before = stamps();
         takeEvents();
@@ -146,6 +148,64 @@ TEST_F(Writers, AddChangeAndRemoveGroups) {
               "root:x:0:\n" + ODD_LINES.substr(0, 15) + "ops:x:600:a,b\nnew:x:601:\n");
     EXPECT_THAT(takeEvents(), ElementsAre("1100 old", "1100 old", "1000 new"));
     expectSecondRunIdle();
+}
+
+TEST_F(Writers, KeepTheGroupShadowInStep) {
+    const std::string group = "own:x:600:former\nops:x:601:al,former\nold:x:602:former\n";
+    const std::string gshadow = "own:!::former\nops:HASH:al:al,former\nold:!::former\nodd:!\n";
+    setFiles(ROOT, "", group, gshadow);
+    fs::permissions("/etc/gshadow", fs::perms(0640));
+    m_zone.groups = {{"ops", {"ops", State::enabled, true, "601", {"al", "bo"}}},
+                     {"new", {"new", State::enabled, true, "603", {"al"}}},
+                     {"old", {"old", State::removed, true}}};
+    m_zone.complete = false;
+    update();
+    EXPECT_EQ(readFile("/etc/gshadow"),
+              "own:!::former\nold:!::former\nodd:!\nops:HASH:al:al,bo\nnew:!::al\n");
+    m_zone.complete = true;
+    update();
+    EXPECT_EQ(readFile("/etc/gshadow"), "own:!::former\nodd:!\nops:HASH:al:al,bo\nnew:!::al\n");
+    EXPECT_EQ(readFile("/etc/gshadow.pre_vxq"),
+              "own:!::former\nold:!::former\nodd:!\nops:HASH:al:al,bo\nnew:!::al\n");
+    for (const char* path : {"/etc/gshadow", "/etc/gshadow.pre_vxq"})
+        EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
+    expectSecondRunIdle();
+
+    update({.groups = true});
+    EXPECT_EQ(readFile("/etc/gshadow"), "odd:!\nops:HASH:al:al,bo\nnew:!::al\n");
+    expectSecondRunIdle({.groups = true});
+}
+
+// `sg` takes the members from /etc/gshadow.
+TEST_F(Writers, LetNobodyEnterAGroupThatHeHasLeft) {
+    setFiles(ROOT, "root:*:1::::::\n", "root:x:0:\nusers:x:100:\n", "root:*::\nusers:!::\n");
+    outputOf(
+        "groupadd -g 600 ops && groupadd -g 601 old && useradd -MN -d / -G ops,old former &&"
+        "useradd -MN -d / -G ops al");
+    const auto groupEnteredBy = [](const char* user) {
+        return outputOf(
+            VS("setpriv --reuid %s --regid users --init-groups sg ops -c 'id -gn' "
+               "</dev/null 2>/dev/null || true",
+               user));
+    };
+    const std::string CHECK = "{ grpck -r; pwck -rq; } 2>&1";
+    ASSERT_EQ(groupEnteredBy("former"), "ops\n");
+    ASSERT_EQ(outputOf(CHECK), "");
+
+    LocalUser bo = zoneUser("bo", 502);
+    add(bo);
+    m_zone.groups = {{"ops", {"ops", State::enabled, true, "600", {"al", "bo"}}},
+                     {"new", {"new", State::enabled, true, "602", {"bo"}}},
+                     {"old", {"old", State::removed, true}}};
+    update();
+    EXPECT_EQ(groupEnteredBy("former"), "");
+    EXPECT_EQ(groupEnteredBy("al"), "ops\n");
+    EXPECT_EQ(outputOf(CHECK), "");
+
+    add(zoneUser("former", 0, State::removed));
+    m_zone.groups["new"] = {"new", State::removed, true};
+    update();
+    EXPECT_EQ(outputOf(CHECK), "");
 }
 
 TEST_F(Writers, RemoveOtherAccountsInStrictModeOnlyWithCompleteData) {
