@@ -101,18 +101,22 @@ LocalAccountHandler::Result LocalAccountHandler::manageAccounts(bool force, Stri
         const LocalAccountFiles files(Shadow{m_shadowExists});
         m_zone.set(selectZoneAccounts(profiles, rights.assignments, files));
         const auto zone = m_zone.get();
+        const Result result =
+            zone->complete && !zone->hasRefusedProfile ? Result::done : Result::incomplete;
         if (m_written) {
             LOG(logger, DEBUG,
                 "Detected no change to XR and zone-managed local accounts, will not update local "
                 "system files.");
-            return zone->complete ? Result::done : Result::incomplete;
+            return result;
         }
         if (!zone->complete)
             LOG(logger, WARN, "The zone's local accounts are not fully known, none is removed");
+        else if (zone->hasRefusedProfile && (strict.users || strict.groups))
+            LOG(logger, WARN, "Strict mode removes no account while a profile is refused");
         UpdateOutcome outcome = updateLocalFiles(files, *zone, strict);
         changes = std::move(outcome.changes);
         if (outcome.failed) return Result::failed;
-        if (!zone->complete) return Result::incomplete;
+        if (result == Result::incomplete) return result;
     } catch (const SystemException& e) {
         LOG(logger, ERROR, "Failed to read the local account files: %s", e.what());
         return Result::failed;

@@ -19,7 +19,8 @@ public:
     enum class Result {
         // The files match the zone, or management is off.
         done,
-        // Some of the zone's data was missing. The known accounts were written, none was removed.
+        // Some of the zone's data was missing or refused. The known accounts were written, but not
+        // every account that the zone or strict mode removes is gone.
         incomplete,
         // Another program holds a lock of the account files.
         locked,

@@ -45,7 +45,7 @@ void updateSearchMarker(DSObjectType type, const ProfileList& list,
     for (const ADObject& profile : list.profiles) guids.addVal(profile.guid().toString());
     marker[SKIPPED_NAMES] = ADAttribute::Values(list.skippedNames.begin(), list.skippedNames.end());
     marker[CONTAINER_STATES] = containerStates;
-    if (!list.complete) {
+    if (list.hasNamelessProfile) {
         marker[PN::ZORV_LOCALACCTINCOMPLETERESULTLIST] = true;
         LOG(logger, DEBUG, "%s list is marked incomplete", category.c_str());
     }

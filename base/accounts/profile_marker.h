@@ -18,7 +18,7 @@ ProfileList profilesOfMarker(const ADObject& marker);
 // Returns the DN and update time that each zone's container had when the profiles were read.
 std::vector<std::string> containerStatesOfMarker(const ADObject& marker);
 
-// Stores the profiles, and then their marker.
+// Stores the profiles of a complete list, and then their marker.
 void updateSearchMarker(DSObjectType type, const ProfileList& list,
                         const std::vector<std::string>& containerStates);
 

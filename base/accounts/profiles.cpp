@@ -8,9 +8,12 @@
 #include "base/accounts/profile_marker.h"
 #include "base/directory/caching_binding.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
 #include "base/foundation/hex.h"
 #include "base/foundation/logger.h"
-#include "base/zones/hierarchy.h"
+#include "base/zones/hierarchy_reader.h"
+#include "base/zones/zone_objects.h"
 
 namespace zorv {
 namespace {
@@ -20,29 +23,70 @@ LogCategory logger("base.zonehier");
 // The container of one kind of profiles in one zone.
 struct Container {
     ExtSchemaPtr schema;
-    std::string dn;
-    // Nothing when the zone has no such container.
+    std::string dn{};
+    // Nothing when the directory does not return the container.
     std::optional<int64_t> lastUpdate{};
+    // The zone that lacks the container.
+    ADObject zone{nullptr};
 
     // The time comes from a console's clock and arrives by replication, so it is never compared
     // with this host's: any other state than the known one is a change.
     std::string state() const {
-        return (lastUpdate ? std::to_string(*lastUpdate) : "none") + " " + dn;
+        return stateStart() + (lastUpdate ? std::to_string(*lastUpdate) : MISSING) + " " + dn;
     }
+    // Returns whether one of `states` tells that the zone had this container.
+    bool existsIn(const std::vector<std::string>& states) const {
+        return std::ranges::any_of(states, [&](const std::string& state) {
+            return state.starts_with(stateStart()) && !state.starts_with(stateStart() + MISSING);
+        });
+    }
+
+private:
+    static constexpr char MISSING[] = "none";
+    // The zone's GUID stays when the zone gets a new DN.
+    std::string stateStart() const { return schema->getZoneName() + " "; }
 };
 
 Container readContainer(const ExtSchemaPtr& schema, const std::string& category) {
     static const auto& attributes = *new AttributeList{PN::AD_OBJECTCATEGORY, PN::AD_OBJECTCLASS,
                                                        PN::AD_USNCHANGED, PN::AD_DESCRIPTION};
-    Container container{schema, schema->containerName(category)};
     const BindingPtr binding = schema->getEnumerationBind(0);
-    const ADObject object = binding->fetch(container.dn, attributes, CacheOps::none);
+    Container container{schema};
+    const auto fetch = [&] {
+        container.dn = schema->containerName(category);
+        return binding->fetch(container.dn, attributes, CacheOps::none);
+    };
+    ADObject object = fetch();
+    if (!isUsable(object)) {
+        // The zone may have been moved or renamed.
+        container.zone = schema->refreshZoneDN(binding);
+        object = fetch();
+    }
     binding->unexpectedDisconnectCheck();
-    if (isUsable(object))
+    if (isReadable(object))
         container.lastUpdate = ParseContainerParam(object);
+    else if (isUsable(object))
+        throw NotFoundException("This host may not read " + container.dn);
     else
         LOG(logger, DEBUG, "container %s not found.", container.dn.c_str());
     return container;
+}
+
+// Returns whether the zone of a missing container has left the hierarchy since the agent started,
+// when it read `zones`. Otherwise this host may not read the zone.
+bool hasLeft(const ZoneHierarchy& zones, const Container& container) {
+    const ExtSchemaPtr& joined = zones.getSchema(JOINED_ZONE_LEVEL);
+    if (container.schema->getZoneLevel() == COMPUTER_ZONE_LEVEL) {
+        if (isUsable(container.zone)) return false;
+        // Whoever can read the computer's own extension object would see the zone beside it.
+        const ADObject own = joined->fetchExtension(zones.computer(), {}, CacheOps::none);
+        return isUsable(own) &&
+               equalNoCase(DN::parent(own.dn()), joined->containerName(AD_COMPUTER_CATEGORY));
+    }
+    const ZoneChain now = readZoneChain(joined);
+    return !now.isBroken && std::ranges::none_of(now.contents.levels, [&](const auto& level) {
+        return level && level->getZoneName() == container.schema->getZoneName();
+    });
 }
 
 // Keeps the list of one kind of profiles up to date.
@@ -91,15 +135,26 @@ private:
         if (!zones->isHierarchical()) throw TryAgainException("the zone is not hierarchical");
         std::vector<Container> containers;
         for (const ExtSchemaPtr& schema : zones->schemas()) {
-            if (schema->supportsLocalAccounts())
-                containers.push_back(readContainer(schema, m_helper.category()));
-            else
+            if (!schema->supportsLocalAccounts()) {
                 LOG(logger, DEBUG,
                     "local account management skips %s zone (no Local Acct Mgmt support) at depth "
                     "%d",
                     schema->getSchemaName().c_str(), schema->getZoneLevel());
+                continue;
+            }
+            const Container& container =
+                containers.emplace_back(readContainer(schema, m_helper.category()));
+            if (!container.lastUpdate) requireAbsence(*zones, container);
         }
         return containers;
+    }
+
+    // A zone need not have the container. But one that was deleted looks like one that this host
+    // may not read, and without its profiles, accounts would be removed or unlocked.
+    void requireAbsence(const ZoneHierarchy& zones, const Container& container) const {
+        if (isReadable(container.zone) ? container.existsIn(m_knownStates)
+                                       : !hasLeft(zones, container))
+            throw NotFoundException(container.dn + " is missing or may not be read");
     }
 
     CacheOps DecideCacheOps(const Container& container) const {
@@ -130,7 +185,7 @@ private:
         const std::string name = profile.getString(PN::ZORV_UNIXNAME);
         if (name.empty()) {
             LOG(logger, WARN, "The profile %s has no name", object.dn().c_str());
-            m_list.complete = false;
+            m_list.hasNamelessProfile = true;
             return;
         }
         profile[PN::ZORV_DEPTH] = schema.getZoneLevel();

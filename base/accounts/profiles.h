@@ -14,8 +14,10 @@ struct ProfileList {
     ADObjectList profiles{};
     // The names of the profiles that lack a required value or use an undefined variable.
     NameSet skippedNames{};
-    // Whether the list is known to have every profile that the zones have now.
+    // Whether all zones could be read. If not, the list may lack profiles, or have old ones.
     bool complete = false;
+    // Whether a profile was left out because it has no name.
+    bool hasNamelessProfile = false;
 };
 
 struct ZoneProfiles {

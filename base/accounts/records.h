@@ -49,6 +49,9 @@ struct ZoneAccounts {
     NameSet sparedGroups{};
     // Whether all profiles and roles could be read. If not, no account is removed.
     bool complete = false;
+    // Whether a profile was refused. Strict mode then removes no account, since the refused profile
+    // may be meant for any of them.
+    bool hasRefusedProfile = false;
 };
 
 // Returns whether two users have the same passwd fields, apart from the password.

@@ -29,7 +29,7 @@ public:
     Update(const LocalAccountFiles& files, const ZoneAccounts& zone, StrictMode strict)
         : m_files(files),
           m_zone(zone),
-          m_strict{strict.users && zone.complete, strict.groups && zone.complete} {}
+          m_strict{strict.users && mayRemoveOthers(zone), strict.groups && mayRemoveOthers(zone)} {}
 
     UpdateOutcome run() {
         if (updateLocalPasswdFile() && m_files.shadow) updateLocalShadowFile();
@@ -38,6 +38,10 @@ public:
     }
 
 private:
+    static bool mayRemoveOthers(const ZoneAccounts& zone) {
+        return zone.complete && !zone.hasRefusedProfile;
+    }
+
     // Returns the zone's record for the line. Returns null for an unmanaged line, and for a removal
     // while the zone's data is incomplete.
     template <class Record>

@@ -266,12 +266,34 @@ TEST_F(Writers, GetNoProfileThatCouldAddALineOrAField) {
     for (const auto& fault : faults) {
         const ZoneAccounts zone = select({userProfile("al", fault), userProfile("bo")});
         EXPECT_EQ(zone.users.size(), 1u) << fault.begin()->second;
-        EXPECT_FALSE(zone.complete) << fault.begin()->second;
+        EXPECT_TRUE(zone.hasRefusedProfile) << fault.begin()->second;
     }
     const ZoneAccounts zone = select(
         {},
         {profileOf({{"_UnixName", "g"}, {"_Gid", "5"}, {"_State", "1"}, {"_Members", "a\nb"}})});
-    EXPECT_FALSE(zone.complete || zone.groups.size());
+    EXPECT_TRUE(zone.hasRefusedProfile && zone.groups.empty());
+}
+
+TEST_F(Writers, RemoveALeaverDespiteARefusedProfile) {
+    const std::string own = ROOT + "own:x:501:100::/tmp:/bin/sh\n";
+    setFiles(own + "leaver:x:502:100::/tmp:/bin/sh\n", "root:R:::::::\nleaver:L:::::::\n",
+             "own:x:501:\nleavers:x:502:\n");
+    m_zone = select({userProfile("nightly", {{"_GECOS", "Backup: nightly"}}),
+                     userProfile("leaver", {{"_State", "3"}})},
+                    {profileOf({{"_UnixName", "leavers"}, {"_State", "3"}})});
+    update({true, true});
+    EXPECT_EQ(readFile(PASSWD_PATH), own);
+    EXPECT_EQ(readFile(SHADOW_PATH), "root:R:::::::\n");
+    EXPECT_EQ(readFile(GROUP_PATH), "own:x:501:\n");
+}
+
+TEST_F(Writers, AcceptBlanksBetweenTheMembersOfAGroup) {
+    setFiles(ROOT, "", "");
+    const ADObject ops = profileOf({{"_UnixName", "ops"}, {"_Gid", "5"}, {"_State", "1"}});
+    ops["_Members"] = ADAttribute::Values{"al", " bo ", " "};
+    m_zone = select({}, {ops});
+    update();
+    EXPECT_EQ(readFile(GROUP_PATH), "ops:x:5:al,bo\n");
 }
 
 TEST_F(Writers, GetNoProfileThatTakesRootAway) {

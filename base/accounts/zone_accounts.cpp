@@ -35,7 +35,8 @@ LocalGroup groupOf(const ADObject& profile) {
                      .gid = profile.getString(PN::ZORV_GID)};
     if (group.state == State::enabled)
         for (const std::string& member : profile[PN::ZORV_MEMBERS])
-            if (!member.empty()) group.members.push_back(member);
+            if (std::string name = trim(member); !name.empty())
+                group.members.push_back(std::move(name));
     return group;
 }
 
@@ -47,9 +48,9 @@ bool isKnownState(const LocalGroup& group) {
     return group.state == State::enabled || group.state == State::removed;
 }
 
-// Clears `complete` for a record that is malformed.
+// Sets `hasRefusedProfile` for a record that is malformed.
 template <class Record>
-bool isUsableRecord(const Record& record, const char* kind, bool& complete) {
+bool isUsableRecord(const Record& record, const char* kind, bool& hasRefusedProfile) {
     const std::string name = printableOrHex(record.name);
     if (const auto limit = loginNameLimit(); limit && record.name.size() > *limit) {
         LOG(logger, INFO, "Ignore managed local user %s exceeded max login length %zu",
@@ -64,7 +65,7 @@ bool isUsableRecord(const Record& record, const char* kind, bool& complete) {
     const std::string fault(findFault(record));
     if (fault.empty()) return true;
     LOG(logger, WARN, "Ignore managed local %s %s: %s", kind, name.c_str(), fault.c_str());
-    complete = false;
+    hasRefusedProfile = true;
     return false;
 }
 
@@ -73,7 +74,7 @@ bool isSuperuser(std::string_view uid) { return parseNumber<uint32_t>(uid) == 0u
 void addGroups2Maps(const ADObjectList& profiles, ZoneAccounts& zone) {
     for (const ADObject& profile : profiles) {
         const LocalGroup group = groupOf(profile);
-        if (!isUsableRecord(group, "group", zone.complete)) {
+        if (!isUsableRecord(group, "group", zone.hasRefusedProfile)) {
             zone.sparedGroups.insert(group.name);
             continue;
         }
@@ -96,7 +97,7 @@ void addUsers2Maps(const ADObjectList& profiles, const sam::LocalAccountAssignme
             LOG(logger, DEBUG, "Found no visible role assigned to managed local user %s",
                 printableOrHex(user.name).c_str());
             if (assignments.mayBeIncomplete) zone.sparedUsers.insert(user.name);
-        } else if (!isUsableRecord(user, "user", zone.complete)) {
+        } else if (!isUsableRecord(user, "user", zone.hasRefusedProfile)) {
             zone.sparedUsers.insert(user.name);
         } else if (superusers.contains(user.name) &&
                    (user.state != State::enabled || !isSuperuser(user.uid))) {
@@ -119,7 +120,9 @@ ZoneAccounts selectZoneAccounts(const ZoneProfiles& profiles,
     ZoneAccounts zone{
         .sparedUsers = profiles.users.skippedNames,
         .sparedGroups = profiles.groups.skippedNames,
-        .complete = assignments && profiles.users.complete && profiles.groups.complete};
+        .complete = assignments && profiles.users.complete && profiles.groups.complete,
+        .hasRefusedProfile =
+            profiles.users.hasNamelessProfile || profiles.groups.hasNamelessProfile};
     addGroups2Maps(profiles.groups.profiles, zone);
     if (assignments) addUsers2Maps(profiles.users.profiles, *assignments, files, zone);
     return zone;

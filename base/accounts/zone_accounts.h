@@ -14,7 +14,7 @@ namespace zorv {
 
 // Selects all group profiles, and the user profiles that have a visible role. `assignments` is
 // empty when the roles could not be read. A profile that `findFault` rejects is logged and skipped,
-// and makes the result incomplete. No profile can remove, disable or renumber a user whose uid in
+// and holds back strict mode. No profile can remove, disable or renumber a user whose uid in
 // /etc/passwd is 0.
 ZoneAccounts selectZoneAccounts(const ZoneProfiles& profiles,
                                 const std::optional<sam::LocalAccountAssignments>& assignments,

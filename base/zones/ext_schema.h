@@ -69,8 +69,9 @@ public:
     // through `binding`. Throws NotFoundException when the zone does not exist.
     virtual std::string getZoneContainer(const ADBindPtr& binding = {}, bool verify = false) = 0;
     // Reads the zone's DN anew through `binding`, which is bound to the zone's domain. Callers do
-    // this when a container is missing, since the zone may have been moved or renamed.
-    void refreshZoneDN(const ADBindPtr& binding);
+    // this when a container is missing, since the zone may have been moved or renamed. Returns
+    // the zone with its minimal attributes, or a null object when there is none.
+    ADObject refreshZoneDN(const ADBindPtr& binding);
     // Returns the DN of the container that holds the zone's objects of `category`. For a NIS map it
     // is the container in the nearest zone that has the map; `mapName` names an automount map.
     // Throws BadDataException for a category that zones do not hold.

@@ -26,6 +26,10 @@ bool hasZoneMarker(const ADObject& object) {
            object.getString(PN::AD_DISPLAYNAME).starts_with(ZONE_MARKER_PREFIX);
 }
 
+bool isReadable(const ADObject& object) {
+    return isUsable(object) && object.attributeExists(PN::AD_OBJECTCATEGORY, true);
+}
+
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone) {
     const std::string host = loadSettingWithDefault("host", "");
     if (host.empty()) return nullptr;
@@ -58,14 +62,15 @@ ADObject ExtSchema::getZoneObject(const ADBindPtr& binding, CacheOps ops) {
     return zone;
 }
 
-void ExtSchema::refreshZoneDN(const ADBindPtr& binding) {
+ADObject ExtSchema::refreshZoneDN(const ADBindPtr& binding) {
     const ADObject zone = fetchThrough(binding, Guid::fromString(getZoneName()).toDN(),
                                        *getMinimalAttrs(), CacheOps::unprepared);
     const std::string formerDN = knownZoneDN();
-    if (!isUsable(zone) || equalNoCase(zone.dn(), formerDN)) return;
+    if (!isUsable(zone) || equalNoCase(zone.dn(), formerDN)) return zone;
     if (!formerDN.empty())
         LOG(logger, INFO, "Zone %s has moved to %s", formerDN.c_str(), zone.dn().c_str());
     rememberZoneDN(zone.dn());
+    return zone;
 }
 
 ADObject ExtSchema::fetchOwnZoneObject() {

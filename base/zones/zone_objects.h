@@ -22,6 +22,10 @@ const AttributeList& getZoneObjectAttributes();
 // another marker and give false.
 bool hasZoneMarker(const ADObject& object);
 
+// Returns whether the directory has returned more than the name of an object, which was read with
+// its objectCategory. A controller may name objects whose attributes this host may not read.
+bool isReadable(const ADObject& object);
+
 // Fetches this host's computer zone below `zone`. Returns a null object when the host has no
 // computer zone, or when the setting "host" is missing.
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone);

@@ -7,8 +7,10 @@
 #include "base/accounts/profile_helper.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/file_stamp.h"
+#include "base/foundation/setting.h"
 #include "base/rights/build_lock.h"
 #include "base/rights/reload.h"
+#include "base/schemas/test_sample_zones.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/store_editor.h"
 
@@ -51,7 +53,8 @@ protected:
     Accounts() {
         editZones(ZONES);
         outputOf(
-            "mkdir -p /tmp/original && cp -an /etc/passwd /etc/shadow /etc/group /tmp/original");
+            "mkdir -p /tmp/original && cp -an /etc/passwd /etc/shadow /etc/group /etc/gshadow "
+            "/tmp/original");
         fs::remove_all("/opt/velmora/etc");
     }
     ~Accounts() override {
@@ -67,7 +70,14 @@ protected:
         writeFile(PASSWD_PATH, OWN_USERS + "former:x:901:0::/tmp:/bin/sh\n");
         writeFile(SHADOW_PATH, "root:*:1::::::\nown:HASH:1::::::\nformer:*:1::::::\n");
         writeFile(GROUP_PATH, OWN_GROUPS);
+        writeFile("/etc/gshadow", "root:*::\nown:!::\n");
         configure("quorad.local.account.manage: true\n" + configuration);
+    }
+    static void setReadable(const std::string& dn, bool readable) {
+        applyLdif("dn: " + dn +
+                  "\nchangetype: modify\nreplace: nTSecurityDescriptor\nnTSecurityDescriptor: D:" +
+                  (readable ? "" : "(D;CI;RPLCLORC;;;" + loadSetting("hostsid") + ")") +
+                  "(A;CI;GA;;;SY)(A;CI;GR;;;AU)");
     }
     static Result reload(bool force = false) {
         return LocalAccountHandler::instance().reload(force);
@@ -97,7 +107,7 @@ TEST_F(Accounts, AreWrittenAsTheZonesSay) {
         OWN_USERS + "app:x:711:700:app of the web:/tmp:/bin/bash\nbatch:x:702:0::/tmp:/bin/sh\n");
     EXPECT_THAT(readFile(SHADOW_PATH),
                 testing::AllOf(HasSubstr("\napp:SET:"), EndsWith("\nbatch:!:::::::\n")));
-    EXPECT_EQ(outputOf("pwck -r && getent passwd 711 | cut -d: -f1"), "app\n");
+    EXPECT_EQ(outputOf("pwck -r && grpck -r && getent passwd 711 | cut -d: -f1"), "app\n");
     EXPECT_EQ(readFile(APU_LIST), "app::::::\nbatch::::::\nown::::::\n");
     EXPECT_TRUE(InitAlwaysPermitLoginUsersFile());
     EXPECT_NE(readFile(APU_LIST), "+::::::\n");
@@ -170,6 +180,72 @@ assign("web", "newcomer", "role-listed", "ptype=#", local="solo"); touch("web"))
     EXPECT_EQ(sam::loadSamAndReload(), sam::LoadResult::installed);
     EXPECT_THAT(readFile(SHADOW_PATH), Not(HasSubstr("solo:")));
     editZones(R"(remove("CN=solo,CN=LocalUsers," + zone_dn("web")))");
+}
+
+TEST_F(Accounts, AreKeptWhileAZoneCannotBeRead) {
+    editZones(R"(
+profile("europe", "User", "solo", "uid:705", "gid:700", "home:/tmp", "shell:/bin/sh", "profileflag:1")
+)");
+    startManaging("quorad.local.account.manage.strict: true");
+    ASSERT_EQ(reload(), Result::done);
+    outputOf("usermod -p SECRET solo && usermod -p '!SECRET' batch");
+    const auto files = [] {
+        return readFile(PASSWD_PATH) + readFile(SHADOW_PATH) + readFile(GROUP_PATH);
+    };
+    const std::string before = files();
+    ASSERT_THAT(before, testing::AllOf(HasSubstr("\nsolo:SECRET:"), HasSubstr("\nbatch:!SECRET:")));
+
+    for (const std::string& dn :
+         {sampleZoneDN("europe"), "CN=LocalUsers," + sampleZoneDN("europe"),
+          // These have the profiles that change a user of the zones above, or disable one.
+          "CN=host1.corp.test:zone,CN=Computers," + sampleZoneDN("web"),
+          "CN=LocalUsers," + sampleZoneDN("web")}) {
+        setReadable(dn, false);
+        for (const bool force : {false, true}) {
+            EXPECT_EQ(reload(force), Result::incomplete) << dn;
+            EXPECT_EQ(files(), before) << dn;
+        }
+        setReadable(dn, true);
+        EXPECT_EQ(reload(), Result::done) << dn;
+        EXPECT_EQ(files(), before) << dn;
+    }
+
+    // Nothing but the reload itself can notice the new name.
+    for (const char* names : {"'europe'), zone_dn('emea'", "'emea'), zone_dn('europe'"}) {
+        editZones(VS("sam.rename(zone_dn(%s))", names));
+        EXPECT_EQ(reload(), Result::done) << names;
+        EXPECT_EQ(files(), before) << names;
+    }
+    editZones(R"(remove("CN=solo,CN=LocalUsers," + zone_dn("europe")))");
+}
+
+TEST_F(Accounts, AreUpdatedWithoutAZoneThatHasLeftTheHierarchy) {
+    startManaging();
+    ASSERT_EQ(reload(), Result::done);
+    editZones(R"(remove(zone_dn("host")))");
+    EXPECT_EQ(reload(), Result::done);
+    EXPECT_THAT(readFile(PASSWD_PATH), HasSubstr("\napp:x:701:"));
+
+    const auto renameItemOfEurope = [](const char* name, const char* newName) {
+        editZones(VS(R"(
+items = sam.search(zone_dn("europe"), ldb.SCOPE_BASE)[0]["description"]
+replace(zone_dn("europe"), "description", [str(each).replace("%s", "%s") for each in items]))",
+                     name, newName));
+    };
+    setReadable(sampleZoneDN("global"), false);
+    m_clock.advance(std::chrono::hours(1));
+    EXPECT_EQ(reload(), Result::incomplete);
+    renameItemOfEurope("parentLink:", "formerLink:");
+    m_clock.advance(std::chrono::hours(1));
+    EXPECT_EQ(reload(), Result::done);
+
+    renameItemOfEurope("formerLink:", "parentLink:");
+    setReadable(sampleZoneDN("global"), true);
+    editZones(R"(
+add(zone_dn("host"), "container", displayName="$ZorvComputerZoneVersion1",
+    description="schema:Dynamic_Schema_2_0")
+for name in "Users", "Groups", "LocalUsers", "LocalGroups":
+    add(f"CN={name},{zone_dn('host')}", "container"))");
 }
 
 TEST_F(Accounts, AreNotRemovedOnIncompleteData) {
