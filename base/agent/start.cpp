@@ -9,6 +9,7 @@
 #include "base/agent/machine_password.h"
 #include "base/agent/own_zone.h"
 #include "base/directory/bindings.h"
+#include "base/directory/forget_domains.h"
 #include "base/directory/machine_ticket.h"
 #include "base/directory/own_computer.h"
 #include "base/domains/agent_context.h"
@@ -184,6 +185,8 @@ void startAgent() {
     LOG(logger, INFO, "Version: %s", productVersionText().c_str());
     loadSettings();
     setUpKerberos(*requireJoinedDomain());
+    // The configuration may have changed since the last run.
+    if (requireJoinedDomain()->isDaemon) forgetClosedDomains();
     LOG(logger, DEBUG, "Re-establishing join to %s", joinedDomainName().c_str());
     try {
         connectBindings();

@@ -50,8 +50,10 @@ ADObjectList accountsOfGuidId(uint32_t id, std::string_view category, CacheOps o
         VS("(&(objectGUID=\\%02X\\%02X\\%02X*)(objectCategory=%s))", id & 0xFF, id >> 8 & 0xFF,
            id >> 16 & 0xFF, std::string(category).c_str());
     ADObjectList accounts;
+    const BindingPtr catalog = openCatalog();
+    if (!catalog) return accounts;
     for (const ADObject& probe :
-         gcBinding()->search({.filter = filter, .attributes = *getMinimalAttrs()}, ops))
+         catalog->search({.filter = filter, .attributes = *getMinimalAttrs()}, ops))
         accounts.push_back(find(probe.guid(), *getAttributesForCategory(category), ops));
     return accounts;
 }

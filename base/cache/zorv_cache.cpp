@@ -318,28 +318,33 @@ bool ZorvCache::flush(Force force) {
 }
 
 int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop) {
-    if (!isUsable()) return 0;
     const time_t now = wallSeconds();
     const auto isOld = [&](const ADObject& object) {
         return now - object.getAcquired() > maxAge && (sweep == Sweep::all || object.isNegative());
     };
-    GuidList old;
+    return flushMatching(isOld, stop);
+}
+
+int ZorvCache::flushMatching(const std::function<bool(const ADObject&)>& test,
+                             const std::function<bool()>& stop) {
+    if (!isUsable()) return 0;
+    GuidList matching;
     try {
         forEach([&](const Guid& key, const ADObject& object) {
             if (stop && stop()) return false;
-            if (isOld(object)) old.push_back(key);
+            if (test(object)) matching.push_back(key);
             return true;
         });
     } catch (const ZORVException& error) {
-        LOG(logger, WARN, "Exception caught in flushOld() %s", error.what());
+        LOG(logger, WARN, "Exception caught in flushMatching() %s", error.what());
     }
-    for (const Guid& key : old) {
+    for (const Guid& key : matching) {
         if (stop && stop()) break;
         const Lock hold(objectMutex());
         // It may have been read again since the walk.
-        if (const ADObject object = fetch(key); !object.isNull() && isOld(object)) flush(object);
+        if (const ADObject object = fetch(key); !object.isNull() && test(object)) flush(object);
     }
-    return static_cast<int>(old.size());
+    return static_cast<int>(matching.size());
 }
 
 // Indexes all objects. When two objects claim one key, the one that was acquired later gets it;

@@ -78,6 +78,9 @@ public:
     // Removes the objects that were acquired more than `maxAge` seconds ago, and ends early when
     // `stop` returns true. Returns the number of objects that were found too old.
     int flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop = {});
+    // Removes the objects for which `test` returns true, and returns their number.
+    int flushMatching(const std::function<bool(const ADObject&)>& test,
+                      const std::function<bool()>& stop = {});
 
     // Recomputes the indexes from the objects of all caches if `cacheFilesNeedRepair` is set. Using
     // a cache does this too, at most once a minute.

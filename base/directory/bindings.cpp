@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/domains/agent_context.h"
+#include "base/domains/closed_domains.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
@@ -43,10 +44,22 @@ bool isListed(const std::string& key, const JoinedDomain& joined, const DomainLi
 }
 
 // Any name can be typed at a login prompt, and only real domains may enter the table.
-void requireInDns(const std::string& key, std::string_view given) {
-    const std::optional<bool> inDns = key.empty() ? false : lookUpDomainInDNS(key);
-    if (!inDns) throw DNSUnavailableException("Cannot ask DNS about the domain " + key);
-    if (!*inDns)
+std::optional<bool> exists(const std::string& key, const JoinedDomain& joined,
+                           const DomainList& domains) {
+    if (key.empty()) return false;
+    if (key == GLOBAL_CATALOG || key == joined.domain) return true;
+    if (isClosedDomain(key)) return false;
+    return isListed(key, joined, domains) ? true : lookUpDomainInDNS(key);
+}
+
+void requireDomain(const std::string& key, std::string_view given, const JoinedDomain& joined) {
+    const std::optional<bool> found = exists(key, joined, *getDomainList());
+    if (!found) {
+        DNSUnavailableException error("Cannot ask DNS about the domain " + key);
+        error.setDomain(key);
+        throw error;
+    }
+    if (!*found)
         throw KerberosException("No such domain: " + std::string(given), KRB5_REALM_UNKNOWN);
 }
 
@@ -86,19 +99,23 @@ BindingPtr getBinding(std::string_view domain) {
     if (BindingPtr binding = findByKey(key)) return binding;
     const JoinedDomainPtr joined = requireJoinedDomain();
     if (joined->domain.empty()) throw BaseException("not joined", result::NOT_JOINED);
-    const DomainListPtr domains = getDomainList();
-    if (key.empty() || !isListed(key, *joined, *domains)) requireInDns(key, domain);
+    requireDomain(key, domain, *joined);
     const BindingPtr made = makeBinding(key, *joined);
     // These are destroyed after the lock is released.
     Bindings dropped;
     const std::lock_guard hold(table().mutex);
-    dropped = dropStrangers(table().bindings, *joined, *domains);
+    dropped = dropStrangers(table().bindings, *joined, *getDomainList());
     return table().bindings.try_emplace(key, made).first->second;
 }
 
 BindingPtr dcBinding() { return getBinding(requireJoinedDomain()->domain); }
 
 BindingPtr gcBinding() { return getBinding(GLOBAL_CATALOG); }
+
+BindingPtr openCatalog() {
+    const std::string forest = requireJoinedDomain()->forest;
+    return forest.empty() || !isClosedDomain(forest) ? gcBinding() : nullptr;
+}
 
 BindingPtr getAgentBinding(std::string_view domain) {
     return joinedDomain() ? getBinding(domain) : nullptr;
@@ -120,6 +137,15 @@ void clearBindings() {
     Bindings old;
     const std::lock_guard hold(table().mutex);
     old.swap(table().bindings);
+}
+
+void dropClosedBindings() {
+    for (const auto& [key, binding] : getBindings()) {
+        if (key == GLOBAL_CATALOG || !isClosedDomain(key)) continue;
+        LOG(logger, INFO, "The domain %s is no longer asked", key.c_str());
+        const std::lock_guard hold(table().mutex);
+        table().bindings.erase(key);
+    }
 }
 
 std::string getBindingPeerAddress(std::string_view domain) {

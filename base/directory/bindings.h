@@ -7,20 +7,22 @@
 #include <string_view>
 
 #include "base/directory/caching_binding.h"
+#include "base/directory/outages.h"
 
 namespace zorv {
 
-// Stands for the forest's global catalog where a domain's name is wanted.
-inline constexpr char GLOBAL_CATALOG[] = "$";
-
 // Returns the binding for a domain (in any case) or for GLOBAL_CATALOG, and creates it,
 // unconnected, on first use. Never returns null. Throws KerberosException with KRB5_REALM_UNKNOWN
-// for a domain that neither the domain list nor DNS knows, DNSUnavailableException when DNS can't
-// be asked about the domain, and BaseException when there is no agent.
+// for a closed domain (closed_domains.h) and for one that neither the domain list nor DNS knows,
+// DNSUnavailableException when DNS can't be asked about the domain, and BaseException when there is
+// no agent.
 BindingPtr getBinding(std::string_view domain);
 // Call `getBinding` for the joined domain and for GLOBAL_CATALOG.
 BindingPtr dcBinding();
 BindingPtr gcBinding();
+// Like `gcBinding`, but returns null when the forest's root domain is closed: catalogs are located
+// under its name, so there is none to ask.
+BindingPtr openCatalog();
 // Like `getBinding`, but returns null when there is no agent.
 BindingPtr getAgentBinding(std::string_view domain);
 // Returns the domain's binding, or null when it has none yet. Creates nothing.
@@ -32,6 +34,8 @@ std::map<std::string, BindingPtr, std::less<>> getBindings();
 void disconnectBinding(std::string_view key);
 // Empties the table. A binding lives on for as long as a caller holds a pointer to it.
 void clearBindings();
+// Removes the bindings to closed domains from the table.
+void dropClosedBindings();
 
 // Returns the address of the domain's controller, such as "10.1.2.3:389"; empty when the domain has
 // no connection.

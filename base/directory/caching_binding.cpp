@@ -70,8 +70,10 @@ void VEDezurBinding::beforeConnect() {
         // In disconnected mode `postStart` could not read anything, so `afterReconnect` runs it.
         if (isAvailable()) postStartSlot()();
         getInitCreds({.checkStale = true, .allowPasswordReset = true});
-    } catch (const std::exception& error) {
+    } catch (ZORVException& error) {
         LOG(logger, DEBUG, "postStart/getInitCreds threw: %s", error.what());
+        // The host's own ticket comes from the joined domain, whichever domain is to be connected.
+        error.setDomain(joinedDomainName());
         throw;
     }
     // At the first start the forest's name is learned after the binding was made.

@@ -11,6 +11,7 @@
 #include "base/directory/foreign_objects.h"
 #include "base/directory/sid_domains.h"
 #include "base/directory/wanted_attributes.h"
+#include "base/domains/closed_domains.h"
 #include "base/domains/domain_list.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -31,8 +32,9 @@ BindingPtr bindingFor(const ADObject& object) { return getBinding(DN::domainFrom
 ADObject fetchFromOwnDomain(const ADObject& probe, const AttributeList& attributes, CacheOps ops) {
     try {
         return bindingFor(probe)->fetch(probe.guid().toDN(), attributes, ops);
-    } catch (const LDAPException& error) {
-        if (!isLDAPReferralError(error)) throw;
+    } catch (const ZORVException& error) {
+        // The catalog also has the objects of closed domains.
+        if (!isLDAPReferralError(error) && !isUnknownDomain(error)) throw;
         LOG(logger, DEBUG, "object %s in GC but not DC", probe.dn().c_str());
         return nullptr;
     }
@@ -41,7 +43,8 @@ ADObject fetchFromOwnDomain(const ADObject& probe, const AttributeList& attribut
 ADObject fetchFromDomainOf(const SID& sid, const AttributeList& attributes, CacheOps ops) {
     const std::string domain = domainFromSID(sid);
     LOG_DIAG(logger, "SID: %s maps to domain %s", sid.toMSString().c_str(), domain.c_str());
-    if (domain.empty() || isOutBoundTrust(std::string_view(domain), true)) return nullptr;
+    if (domain.empty() || isClosedDomain(domain) || isOutBoundTrust(std::string_view(domain), true))
+        return nullptr;
     const BindingPtr binding = getBinding(domain);
     const ADObject found = binding->fetch(sid.toDN(), attributes, ops);
     if (!isPlaceholder(found) || isCacheOnly(ops) || !binding->checkConnection() ||
@@ -75,6 +78,7 @@ ADObject fetchAgain(const Guid& guid, const ADObject& cached, const AttributeLis
         return nullptr;
     } catch (const ZORVException& error) {
         if (isUnknownDomain(error)) {
+            if (isClosedDomain(homeDomain(cached))) return nullptr;
             LOG(logger, DEBUG, "caught KRB5_REALM_UNKNOWN: return cached object");
             return cached;
         }
@@ -159,7 +163,7 @@ ADObject find(const SID& sid, const AttributeList& attributes, CacheOps ops) {
 
     LOG_DIAG(logger, "searching for %s in sidHistory", text.c_str());
     found = failure.attempt([&] {
-        return findbyAttr(dcBinding(), gcBinding(),
+        return findbyAttr(dcBinding(), openCatalog(),
                           {.category = ANY_CATEGORY,
                            .attribute = PN::AD_SIDHISTORY,
                            .value = sid.toEscapedString(),
@@ -202,8 +206,10 @@ ADObject findSpecialDN(std::string_view dn, const AttributeList& attributes, Cac
     } catch (const LDAPException& error) {
         if (!isLDAPReferralError(error)) failure.keepCurrent();
     }
-    const ADObject probe =
-        failure.attempt([&] { return gcBinding()->fetch(dn, *getMinimalAttrs(), ops); });
+    const ADObject probe = failure.attempt([&]() -> ADObject {
+        const BindingPtr catalog = openCatalog();
+        return catalog ? catalog->fetch(dn, *getMinimalAttrs(), ops) : nullptr;
+    });
     if (!probe.isNull()) return fetchFromOwnDomain(probe, attributes, ops);
     failure.rethrow();
     LOG(logger, DEBUG, "Unexpected missing or deleted object %s", std::string(dn).c_str());

@@ -84,7 +84,8 @@ private:
     ADObject lookUp(const ADNameForm& form) {
         const auto dc = [&] { return bindingFor(form.domain); };
         // Our global catalog knows nothing of other forests.
-        const BindingPtr gc = isForeignDomain(form.domain) == Foreign::yes ? nullptr : gcBinding();
+        const BindingPtr gc =
+            isForeignDomain(form.domain) == Foreign::yes ? nullptr : openCatalog();
         switch (form.type) {
             case NameType::ntlm:
             case NameType::samDom:
@@ -186,7 +187,7 @@ private:
             return nullptr;
         }
         const BindingPtr dc = bindingFor(cracked.domain);
-        const BindingPtr gc = cracked.specified ? nullptr : gcBinding();
+        const BindingPtr gc = cracked.specified ? nullptr : openCatalog();
         ADObject found = nullptr;
         if (byDisplayName) found = by(PN::AD_DISPLAYNAME, cracked.name, dc, gc, RefuseBlocked::yes);
         if (byCn && !isUsable(found))

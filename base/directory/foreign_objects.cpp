@@ -3,6 +3,7 @@
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/domains/closed_domains.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -58,6 +59,18 @@ bool isPlaceholder(const ADObject& object) {
     return !object.isNull() && object.attributeExists(PN::ZORV_FAKEOBJECT, true);
 }
 
+std::string homeDomain(const ADObject& object) {
+    if (isPlaceholder(object)) {
+        const std::string upn = object.getString(PN::AD_USERPRINCIPALNAME);
+        if (const size_t at = upn.rfind('@'); at != upn.npos) return upper(upn.substr(at + 1));
+    }
+    try {
+        return DN::domainFromDN(object.getString(PN::ZORV_DN));
+    } catch (const BadDataException&) {
+        return {};
+    }
+}
+
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops) {
     LOG(logger, DEBUG, "Create a oneway trust user");
     const std::string upn = std::string(name) + "@" + lower(domain);
@@ -111,7 +124,7 @@ ADObject makeForeignObject(const SID& sid, CacheOps ops) {
         if (!isPlaceholder(cached) || !isConnectionFailure(error)) throw;
         return cached;
     }
-    if (!isKnownToZone(placeholder)) {
+    if (!isKnownToZone(placeholder) || isClosedDomain(homeDomain(placeholder))) {
         removeForeignObject(sid);
         return nullptr;
     }

@@ -3,6 +3,7 @@
 // true for their DN.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "base/cache/cache_ops.h"
@@ -12,6 +13,10 @@ namespace zorv {
 
 // Whether the object is a placeholder; false for a null object.
 bool isPlaceholder(const ADObject& object);
+
+// Returns the domain of an account or group, in upper case; empty when the object names none. The
+// DN of a placeholder may lie in the joined domain, so its user principal name tells.
+std::string homeDomain(const ADObject& object);
 
 // Returns a placeholder for the user `name` of `domain`, and caches it when `ops` has `store`.
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops);

@@ -3,6 +3,7 @@
 #include <krb5.h>
 #include <ldap.h>
 
+#include "base/directory/outages.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -88,6 +89,10 @@ std::shared_ptr<ADBinding> ADHealingBinding::held() const {
     return m_binding;
 }
 
+std::string ADHealingBinding::outageName() const {
+    return m_isGlobalCatalog ? GLOBAL_CATALOG : upper(getDomain());
+}
+
 std::string ADHealingBinding::getServer() const { return held()->getServer(); }
 std::string ADHealingBinding::getDomain() const { return held()->getDomain(); }
 std::string ADHealingBinding::getSite() const { return held()->getSite(); }
@@ -125,8 +130,9 @@ void ADHealingBinding::forgetTimes() {
     m_firstFailure.reset();
 }
 
+// Another domain's outage doesn't keep a caller from using what our own domain has answered.
 void ADHealingBinding::countDisconnect() const {
-    if (!m_isGlobalCatalog) ++getCacheAccess().disconnectCount;
+    if (!m_isGlobalCatalog && isOwnDomain(getDomain())) ++getCacheAccess().disconnectCount;
 }
 
 bool ADHealingBinding::allowDCFailover() const {
@@ -265,9 +271,11 @@ void ADHealingBinding::unexpectedDisconnect(std::string_view reason) {
 void ADHealingBinding::unexpectedDisconnectCheck() const {
     if (isAvailable()) return;
     countDisconnect();
-    throw LDAPException(VS("Last error was unexpected disconnect %s%s; deferring reconnect.",
+    LDAPException error(VS("Last error was unexpected disconnect %s%s; deferring reconnect.",
                            getServer().c_str(), gcSuffix()),
                         LDAP_SERVER_DOWN);
+    error.setDomain(outageName());
+    throw error;
 }
 
 void ADHealingBinding::age() {
@@ -345,7 +353,7 @@ auto ADHealingBinding::attempt(Attempt which, const Operation& operation) {
 
 template <class Operation>
 auto ADHealingBinding::run(Access access, const char* name, std::string_view subject,
-                           const Operation& operation) {
+                           const Operation& operation) try {
     unexpectedDisconnectCheck();
     for (Attempt which = Attempt::first;; which = Attempt::repeated) {
         try {
@@ -368,6 +376,9 @@ auto ADHealingBinding::run(Access access, const char* name, std::string_view sub
             throw;
         }
     }
+} catch (ZORVException& error) {
+    error.setDomain(outageName());
+    throw;
 }
 
 // The answer to the first attempt may have been lost after the server made the change. The server
@@ -419,8 +430,9 @@ void ADHealingBinding::doPagedSearch(PagedObjectListImpl& search, unsigned pageS
     try {
         read(*binding, Attempt::first);
         noteUse();
-    } catch (const LDAPException&) {
+    } catch (LDAPException& error) {
         if (!binding->isConnected()) noteClosed();
+        error.setDomain(outageName());
         throw;
     }
 }

@@ -153,6 +153,8 @@ private:
     void noteClosed();
     void forgetTimes();
     const char* gcSuffix() const { return m_isGlobalCatalog ? "(GC)" : ""; }
+    // The name under which an exception reports this binding's domain (outages.h).
+    std::string outageName() const;
 
     const bool m_isGlobalCatalog;
     const std::chrono::seconds m_idleTime;

@@ -82,7 +82,7 @@ ADObjectList searchGCorDC(const std::string& filter, const std::string& base,
                               ops);
     };
     try {
-        return searchWith(gcBinding(), gcAttributes);
+        if (const BindingPtr catalog = openCatalog()) return searchWith(catalog, gcAttributes);
     } catch (const ZORVException& error) {
         if (!isConnectionFailure(error)) throw;
         LOG(logger, INFO, "GC down, try DC for %s", filter.c_str());

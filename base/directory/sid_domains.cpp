@@ -19,8 +19,10 @@ std::string searchCatalogForDomain(const SID& sid) {
              "SID: %s not found in domain info map, searching the GC for sidHistory and foreign "
              "security principals",
              sid.toMSString().c_str());
+    const BindingPtr catalog = openCatalog();
+    if (!catalog) return {};
     const std::string value = sid.toEscapedString();
-    const ADObjectList found = gcBinding()->search(
+    const ADObjectList found = catalog->search(
         {.filter = "(&(!(objectCategory=ForeignSecurityPrincipal))(|(objectSid=" + value +
                    ")(sidHistory=" + value + ")))",
          .attributes = *getMinimalAttrs()});

@@ -17,6 +17,12 @@ Slot<void()>& postStartSlot() {
     return slot;
 }
 
+Slot<bool(const std::string&)>& isZoneDomainSlot() {
+    static auto& slot =
+        *new Slot<bool(const std::string&)>([](const std::string&) { return false; });
+    return slot;
+}
+
 Slot<bool()>& changeMachinePasswordSlot() {
     static auto& slot = *new Slot<bool()>([] { return false; });
     return slot;

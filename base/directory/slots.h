@@ -16,6 +16,10 @@ Slot<void(const ADObject& user, CacheOps ops)>& setShellSlot();
 // back from disconnected mode. The default does nothing.
 Slot<void()>& postStartSlot();
 
+// Whether one of the host's zones is in the domain, whose name is in upper case. The default says
+// no: a host without zones needs only the joined domain.
+Slot<bool(const std::string& domain)>& isZoneDomainSlot();
+
 // Called when the KDC refuses the keytab's keys. It completes an interrupted password change, or
 // sets a new password for an account that was reset. Returns false when another change is under
 // way. The default does nothing and returns false.

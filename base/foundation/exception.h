@@ -21,8 +21,17 @@ public:
     // A number for the exception's class that never changes; 0 for a class without a number.
     virtual int classID() const noexcept;
 
+    // The directory domain that was being asked when the failure occurred; empty when none was.
+    // Only the first call of `setDomain` counts, so the layer nearest to the cause names the
+    // domain.
+    const std::string& domain() const noexcept { return m_domain; }
+    void setDomain(std::string_view domain) {
+        if (m_domain.empty()) m_domain = domain;
+    }
+
 private:
     std::string m_message;
+    std::string m_domain;
     std::string m_className;
     int m_rc;
 };
@@ -61,17 +70,17 @@ public:
 // Declares the exception class NAME, derived from BASE and constructed as NAME(message, rc).
 // RECORDED_AS is its class name in the log. The protected constructor lets subclasses pass their
 // own class name.
-#define ZORV_DECLARE_EXCEPTION(NAME, BASE, RECORDED_AS)                                       \
-    class NAME : public BASE {                                                                \
-    public:                                                                                   \
-        explicit NAME(std::string message, int rc = -1,                                       \
-                      const std::source_location& where = std::source_location::current())    \
-            : BASE(std::move(message), RECORDED_AS, rc, where) {}                             \
-                                                                                              \
-    protected:                                                                                \
-        NAME(std::string message, std::string_view className, int rc,                         \
-             const std::source_location& where)                                               \
-            : BASE(std::move(message), className, rc, where) {}                               \
+#define ZORV_DECLARE_EXCEPTION(NAME, BASE, RECORDED_AS)                                    \
+    class NAME : public BASE {                                                             \
+    public:                                                                                \
+        explicit NAME(std::string message, int rc = -1,                                    \
+                      const std::source_location& where = std::source_location::current()) \
+            : BASE(std::move(message), RECORDED_AS, rc, where) {}                          \
+                                                                                           \
+    protected:                                                                             \
+        NAME(std::string message, std::string_view className, int rc,                      \
+             const std::source_location& where)                                            \
+            : BASE(std::move(message), className, rc, where) {}                            \
     }
 
 ZORV_DECLARE_EXCEPTION(AllocationFailedException, Base_Exception,

@@ -1,7 +1,12 @@
 #include "base/trusts/refresh.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/directory/bindings.h"
+#include "base/directory/forget_domains.h"
 #include "base/domains/alt_upn.h"
+#include "base/domains/closed_domains.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/domains/trusts_cache.h"
@@ -61,19 +66,23 @@ bool useTrustsCache() {
     return cached.complete;
 }
 
-void requireImprovement(const DiscoveredDomains& found, const DomainList& current) {
-    if (found.entries.empty()) {
-        LOG(logger, WARN, "Unable to discover any trusted domains including our own!");
-        throw TryAgainException("No trusts found.");
-    }
-    LOG(logger, DEBUG, "Trusted domain count: Current=%zu New=%zu", current.size(),
-        found.entries.size());
-    if (found.failures == 0) return;
-    LOG(logger, INFO, "Trusted domain discovery completed with %d failures", found.failures);
-    if (current.size() >= found.entries.size())
-        throw TryAgainException("New trusted domain info discarded due to failures");
-    LOG(logger, DEBUG,
-        "Updating trusted domain info with failures because additional domains were discovered");
+std::vector<DomainInfo> sortedByName(std::vector<DomainInfo> entries) {
+    std::ranges::stable_sort(entries, {}, &DomainInfo::name);
+    return entries;
+}
+
+// Whether the search has found anything that the current list doesn't say. Where it has failed, it
+// has taken over the entries of that list.
+bool isNews(const DiscoveredDomains& found, const DomainList& current) {
+    return sortedByName(found.entries) != sortedByName(current.entries());
+}
+
+void install(const DiscoveredDomains& found) {
+    std::set<std::string> names;
+    for (const DomainInfo& entry : found.entries) names.insert(entry.name);
+    recordTrusts(found.gone, names);
+    WriteTrustsCache(found.entries);
+    install(DomainList(found.entries, found.outbound), "Update domain object list complete");
 }
 
 }  // namespace
@@ -82,7 +91,10 @@ bool updateDomainInfoMap() {
     static Gate& gate = *new Gate("refreshing the domain list");
     LOG(logger, DEBUG, "start updateDomainInfoMap");
     const Gate::Pass pass = gate.enter(Deadline::after(LONGEST_WAIT_FOR_OTHER_REFRESH));
-    if (trustLocalDomainOnly()) return true;
+    if (trustLocalDomainOnly()) {
+        forgetClosedDomains();
+        return true;
+    }
     if (getAltUpnMap()->empty()) loadAltUPNFromFile();
     if (getDomainList()->empty() && useTrustsCache()) return false;
     if (!isConnected())
@@ -91,10 +103,20 @@ bool updateDomainInfoMap() {
 
     const DomainListPtr current = getDomainList();
     const DiscoveredDomains found = discoverDomains(*current);
-    requireImprovement(found, *current);
-    WriteTrustsCache(found.entries);
-    install(DomainList(found.entries, found.outbound), "Update domain object list complete");
+    if (found.entries.empty()) {
+        LOG(logger, WARN, "Unable to discover any trusted domains including our own!");
+        throw TryAgainException("No trusts found.");
+    }
+    LOG(logger, DEBUG, "Trusted domain count: Current=%zu New=%zu", current->size(),
+        found.entries.size());
+    if (found.failures > 0)
+        LOG(logger, INFO, "Trusted domain discovery completed with %d failures", found.failures);
+    const bool hasNews = isNews(found, *current);
+    if (hasNews || found.failures == 0) install(found);
     updateAltUPNSuffixList();
+    forgetClosedDomains();
+    if (!hasNews && found.failures > 0)
+        throw TryAgainException("New trusted domain info discarded due to failures");
     return found.failures == 0;
 }
 

@@ -9,7 +9,7 @@ namespace zorv {
 //
 // Returns false when the list came from the trusts cache, or was installed although some searches
 // failed. Throws TryAgainException, and leaves the list unchanged, when the agent is not connected
-// or is shutting down, or when searches failed and no new domain was found.
+// or is shutting down, or when searches failed and the others have found nothing new.
 bool updateDomainInfoMap();
 
 }  // namespace zorv

@@ -7,6 +7,7 @@
 
 #include "base/directory/find.h"
 #include "base/directory/paged_search_data.h"
+#include "base/domains/closed_domains.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
@@ -78,6 +79,8 @@ private:
     void addDomainsOfZonedUsers();
     void addDomainOfZonedUsers(const std::string& name);
     bool isUnconfirmed(const DomainInfo& entry) const;
+    bool isGone(const DomainInfo& entry) const;
+    void findGoneTrusts();
     void carryOver();
 
     void setDomainSite(DomainInfo& entry, const char* kind) const;
@@ -107,6 +110,9 @@ private:
     // The domains whose objects a search has returned, and the names for which a search or DNS
     // look-up has failed.
     std::set<std::string> m_answered;
+    // The names of all objects that the searches have returned.
+    std::set<std::string> m_seen;
+    bool m_sawOwnForest = false;
     std::set<std::string> m_failed;
     bool m_isComplete = true;
 };
@@ -123,7 +129,9 @@ DiscoveredDomains TrustDiscovery::run() {
     chkNtlmDomainNames(m_result.entries);
     stopIfInterrupted();
     removeDuplicates(m_result.entries);
-    if (!m_result.entries.empty()) carryOver();
+    if (m_result.entries.empty()) return std::move(m_result);
+    findGoneTrusts();
+    carryOver();
     return std::move(m_result);
 }
 
@@ -137,7 +145,8 @@ void TrustDiscovery::searchOwnForest() {
     m_ownForest = readTrustObjects(objects);
     // A SID belongs to the first entry that has it, so the forest's own domains come first.
     std::ranges::stable_partition(m_ownForest, &TrustObject::isDomainObject);
-    noteAnswer(m_ownForest, gcBinding()->isAvailable());
+    m_sawOwnForest = gcBinding()->isAvailable();
+    noteAnswer(m_ownForest, m_sawOwnForest);
     for (const TrustObject& object : m_ownForest) {
         m_toVisit.push_back(object);
         m_queued.insert(object.info.name);
@@ -145,8 +154,10 @@ void TrustDiscovery::searchOwnForest() {
 }
 
 void TrustDiscovery::noteAnswer(const TrustObjects& objects, bool isWholeForest) {
-    for (const TrustObject& object : objects)
+    for (const TrustObject& object : objects) {
+        m_seen.insert(object.info.name);
         if (object.isDomainObject) m_answered.insert(object.info.name);
+    }
     if (!isWholeForest) m_isComplete = false;
 }
 
@@ -321,6 +332,7 @@ void TrustDiscovery::addDomainsOfZonedUsers() {
 }
 
 void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
+    if (isTrustGone(name)) return;
     const DomainInfo* before = m_current.find(name);
     if (isListed(name) || (before && isUnconfirmed(*before))) {
         LOG(logger, DEBUG, "Foreign domain already in the list: %s", name.c_str());
@@ -349,11 +361,33 @@ bool TrustDiscovery::isUnconfirmed(const DomainInfo& entry) const {
            (!m_queued.contains(entry.name) && !m_answered.contains(holdingDomain(entry)));
 }
 
+// Whether the directory that held the entry's object has answered without any object of that name.
+bool TrustDiscovery::isGone(const DomainInfo& entry) const {
+    if (m_seen.contains(entry.name) || isListed(entry.name)) return false;
+    const std::string holder = holdingDomain(entry);
+    // A domain holds its own domain object, which only the forest's global catalog can miss.
+    return holder == entry.name ? !entry.foreign && m_sawOwnForest : m_answered.contains(holder);
+}
+
+void TrustDiscovery::findGoneTrusts() {
+    for (const DomainInfo& entry : m_current)
+        if (isGone(entry)) m_result.gone.insert(entry.name);
+    // The domains of a forest go with the trust to the forest, which was the only way to ask it.
+    for (const DomainInfo& entry : m_current)
+        if (entry.foreign && !m_seen.contains(entry.name) && !isListed(entry.name) &&
+            std::ranges::any_of(m_result.gone, [&](const std::string& name) {
+                return entry.name.ends_with("." + name);
+            }))
+            m_result.gone.insert(entry.name);
+}
+
 // Keeps the entries of the current list that could not be checked. An entry is dropped only when
 // the directory that held its object has answered without it.
 void TrustDiscovery::carryOver() {
     for (const DomainInfo& entry : m_current) {
-        if (!isUnconfirmed(entry) || isListed(entry.name) || isDomainBlocked(entry.name)) continue;
+        if (!isUnconfirmed(entry) || isListed(entry.name) || isDomainBlocked(entry.name) ||
+            m_result.gone.contains(entry.name))
+            continue;
         LOG(logger, DEBUG, "Keeping domain %s, about which nobody could be asked",
             entry.name.c_str());
         m_result.entries.push_back(entry);

@@ -1,6 +1,8 @@
 // Walks from the agent's own forest along its trusts, and collects the domains that they lead to.
 #pragma once
 
+#include <set>
+#include <string>
 #include <vector>
 
 #include "base/domains/domain_list.h"
@@ -10,6 +12,9 @@ namespace zorv {
 struct DiscoveredDomains {
     std::vector<DomainInfo> entries;
     OutboundTrusts outbound = OutboundTrusts::none;
+    // The domains of the former list whose trust no longer exists, as the directory that held its
+    // object has answered.
+    std::set<std::string> gone{};
     // The number of searches and DNS look-ups that failed.
     int failures = 0;
 };

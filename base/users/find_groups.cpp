@@ -153,7 +153,7 @@ ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops) {
 
     const BindingPtr binding = bindingOf(domain);
     if (!binding) return nullptr;
-    const ADObject group = findbyAttr(binding, givenDomain.empty() ? gcBinding() : nullptr,
+    const ADObject group = findbyAttr(binding, givenDomain.empty() ? openCatalog() : nullptr,
                                       {AD_GROUP_CATEGORY, PN::AD_SAMACCOUNTNAME, account}, ops);
     if (isUsable(group)) return group;
     LOG(logger, DEBUG, "Can't find group '%s'", name.c_str());

@@ -3,6 +3,7 @@
 
 #include <ldap.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <mutex>
@@ -197,6 +198,13 @@ ZoneHierarchyPtr loadedZoneHierarchy() {
         throw LDAPException(std::string("The zone hierarchy is not loaded: ") + error.what(),
                             LDAP_UNAVAILABLE);
     }
+}
+
+bool isZoneDomain(const std::string& domain) {
+    const ZoneHierarchyPtr hierarchy = current().get();
+    return hierarchy && std::ranges::any_of(hierarchy->schemas(), [&](const ExtSchemaPtr& schema) {
+               return schema->knownZoneDomain() == domain;
+           });
 }
 
 ZoneKind zoneKind() {

@@ -6,6 +6,7 @@
 
 #include "base/directory/paged_search_data.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
 #include "base/object/unix_id.h"
 #include "base/zones/conflicts.h"
 
@@ -26,6 +27,11 @@ void ExtSchema::setZoneName(std::string_view zoneGuid, bool clearContainer) {
     const std::lock_guard hold(m_zoneMutex);
     m_zoneName = zoneGuid;
     if (clearContainer) m_zoneDN.clear();
+}
+
+std::string ExtSchema::knownZoneDomain() const {
+    const std::string dn = knownZoneDN();
+    return dn.empty() ? "" : DN::domainFromDN(dn);
 }
 
 std::string ExtSchema::knownZoneDN() const {

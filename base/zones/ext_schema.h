@@ -68,6 +68,9 @@ public:
     // Returns the zone's DN. With `verify`, a DN that came from a global catalog is confirmed
     // through `binding`. Throws NotFoundException when the zone does not exist.
     virtual std::string getZoneContainer(const ADBindPtr& binding = {}, bool verify = false) = 0;
+    // Returns the domain of the zone in upper case, without asking the directory; empty while the
+    // zone's DN is not known.
+    std::string knownZoneDomain() const;
     // Reads the zone's DN anew through `binding`, which is bound to the zone's domain. Callers do
     // this when a container is missing, since the zone may have been moved or renamed. Returns
     // the zone with its minimal attributes, or a null object when there is none.

@@ -121,6 +121,10 @@ ZoneKind zoneKind();
 // when the zone has never been loaded.
 ZoneKind lastKnownZoneKind();
 
+// Whether a zone of the current hierarchy is in the domain, whose name is in upper case. Like
+// `zoneKind`, it never creates a schema.
+bool isZoneDomain(const std::string& domain);
+
 // Reads the zones from the directory, unless a complete hierarchy is loaded already. Returns true
 // when the zones differ from those of the agent's last run; the caller must then flush the caches.
 // Throws, and changes nothing, when the joined zone no longer exists or no controller could be

@@ -2,9 +2,15 @@
 
 #include "base/agent/agent.h"
 #include "base/binding/test_relay.h"
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
 #include "base/dns/test_name_server.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/files.h"
+#include "base/users/attribute_lists.h"
+#include "base/users/find.h"
+#include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/zone_editing.h"
 
@@ -168,6 +174,10 @@ TEST_F(Trusts, ThatCannotBeReachedStayInTheList) {
     EXPECT_EQ(isAltUpnSuffix("far.org"), ALTUPN_TRUSTED_FOREST);
 
     inDirectory("sam.delete('" + realm + "')");
+    flushAllCaches();
+    EXPECT_FALSE(updateDomainInfoMap());
+    EXPECT_THAT(domainNames(), ElementsAre("CORP.TEST", "OTHER.TEST", "EU.OTHER.TEST"))
+        << "our own domain has answered that the realm's trust is gone";
     goOnline();
     flushAllCaches();
     EXPECT_TRUE(updateDomainInfoMap());
@@ -186,6 +196,67 @@ TEST_F(Trusts, AreNoLongerAskedWhenTheAgentShutsDown) {
                 testing::ThrowsMessage<TryAgainException>(HasSubstr("shutting down")));
     EXPECT_EQ(controller.takeTraffic(), "") << "the refresh has gone on to the next server";
     expectBothForests(TrustDirection::twoWay);
+}
+
+// Users of a domain that is closed, by the configuration or since its trust is gone. This test
+// deletes the trust, so it is the last one.
+class UsersOfClosedDomains : public Trusts {
+protected:
+    static void SetUpTestSuite() {
+        olga = addForeignUser("olga");
+        editZones("user_profile('olga', None, 9200, parentLink='" + olga +
+                  "', foreign=True, upn='olga@other.test')");
+    }
+
+    // A look-up that meets the name of an excluded domain throws.
+    static bool isOlgaKnown() {
+        const auto isKnown = [](const auto& find) {
+            try {
+                return isUsable(find());
+            } catch (const BaseException& error) {
+                EXPECT_TRUE(isBlockedName(error)) << error.what();
+                return false;
+            }
+        };
+        return isKnown([] { return findUserByUnixName("olga"); }) ||
+               isKnown([] { return findUserByUID(9200); }) ||
+               isKnown([] { return find(SID(olga), *getUserAttributes(), defaultOps); });
+    }
+
+    void expectGone(const char* state) {
+        EXPECT_FALSE(isOlgaKnown()) << state;
+        EXPECT_TRUE(isUsable(findUserByUnixName("ann"))) << state;
+        restartAgent();
+        EXPECT_FALSE(isOlgaKnown()) << state << ", after a restart";
+        goOffline();
+        restartAgent();
+        EXPECT_FALSE(isUsable(dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(olga)))))
+            << state << ", offline";
+        EXPECT_TRUE(isUsable(findUserByUnixName("ann"))) << state << ", offline";
+    }
+
+    static inline std::string olga;
+    ShiftedClock m_clock;
+};
+
+TEST_F(UsersOfClosedDomains, AreNotServedAfterItsExclusion) {
+    startAgent();
+    ASSERT_TRUE(isOlgaKnown());
+    configure("quorad.excluded.domains: other.test");
+    updateDomainInfoMap();
+    expectGone("excluded");
+}
+
+TEST_F(UsersOfClosedDomains, AreNotServedAfterItsTrustWasDeleted) {
+    startAgent();
+    ASSERT_TRUE(isOlgaKnown());
+    stopController("DC3");
+    restartAgent();
+    EXPECT_TRUE(isOlgaKnown()) << "her domain is only down";
+    inDirectory("sam.delete('CN=other.test,CN=System,DC=corp,DC=test')");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_TRUE(updateDomainInfoMap());
+    expectGone("trust deleted");
 }
 
 }  // namespace
