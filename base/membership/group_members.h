@@ -58,7 +58,7 @@ bool scheduleMemberRefresh(const ADObject& group, CacheOps ops);
 // Returns the group with that DN, after refreshing its member lists if they are expired and the
 // directory answers. The DN may be that of a foreign security principal. `isUsable` is false for
 // the result when there is no such group. Throws when the group can't be looked up, or has no lists
-// and they can't be fetched.
+// and they can't be fetched; `ZORVException::domain` then names the domain that didn't answer.
 ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops);
 
 // Fills "_Computers" with the lower-case host names of the group's computers, nested groups

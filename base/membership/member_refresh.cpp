@@ -125,11 +125,16 @@ bool scheduleMemberRefresh(const ADObject& group, CacheOps ops) {
     }
 }
 
+// Fetches the lists, unless the automatic schema supplies them.
+static MemberFetch fetchUnlessInScope(const ADObject& group, CacheOps ops) {
+    if (getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->isInSearchScope(group))
+        return MemberFetch::notApplicable;
+    return fetchGroupUsers(group, ops);
+}
+
 MemberFetch refreshGroupUsers(const ADObject& group, CacheOps ops) {
     try {
-        if (getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->isInSearchScope(group))
-            return MemberFetch::notApplicable;
-        return fetchGroupUsers(group, ops);
+        return fetchUnlessInScope(group, ops);
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "refreshGroupUsers %s: failed. Try again later: %s", group.dn().c_str(),
             e.what());
@@ -169,10 +174,15 @@ ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops) {
     LOG(logger, DEBUG,
         "fetchGroupMembersDN group \"%s\" member attribute require refresh. CacheOps:%x",
         dn.c_str(), bitsOf(ops));
-    if (refreshGroupUsers(group, ops) == MemberFetch::couldNotAsk &&
-        !hasMemberList(group, sideOf(ops)))
-        throw BaseException(VS("The members of %s cannot be looked up", dn.c_str()),
-                            result::NETWORK_ERROR);
+    BaseException failure(VS("The members of %s cannot be looked up", dn.c_str()),
+                          result::NETWORK_ERROR);
+    try {
+        if (fetchUnlessInScope(group, ops) != MemberFetch::couldNotAsk) return group;
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "fetchGroupMembersDN %s: %s", dn.c_str(), e.what());
+        failure.setDomain(e.domain());
+    }
+    if (!hasMemberList(group, sideOf(ops))) throw failure;
     return group;
 }
 

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/rights/principal_type.h"
 #include "base/rights/slots.h"
 
@@ -61,6 +63,7 @@ AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
     cache.database().createFunction("ismember", [this](std::string_view group) {
         return std::binary_search(m_members.begin(), m_members.end(), group);
     });
+    m_lacksMembers = cache.getData(XR_CACHE_LACKS_MEMBERS_KEY).has_value();
     m_anyLocalGroup = cache.prepare("select 1 from assignment where principal_type = '%'").step();
 
     auto statistics = readStatistics(cache);
@@ -97,6 +100,10 @@ void AssignmentFinder::forEach(const UserContext& user, const Selection& selecti
 
 void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, Runs& runs) {
     if (!user.groupSids) {
+        if (m_lacksMembers)
+            throw BaseException("Neither the groups of " + user.key +
+                                    " nor the members of all groups with roles are known",
+                                result::NETWORK_ERROR);
         runs.push_back({Road::memberTable, PrincipalType::GROUP, {user.key}});
         return;
     }

@@ -66,6 +66,8 @@ private:
     const bool m_readOnlyMode;
     Sqlite::Statement m_begin;
     Sqlite::Statement m_commit;
+    // Whether the table `member` may lack a user's group.
+    bool m_lacksMembers = false;
     bool m_anyLocalGroup = false;
     size_t m_adGroupThreshold = 0;
     size_t m_localGroupThreshold = 0;

@@ -48,6 +48,24 @@ SidSet currentGroupsOf(const ADObject& computer, CacheOps ops) {
     return sidsIn(computer, PN::ZORV_GROUPSIDLIST);
 }
 
+// Only the group's name is needed, so while the group's own domain can't be asked, the global
+// catalog's copy will do.
+ADObject findGroup(const SID& sid, CacheOps ops) {
+    try {
+        return find(sid, *getGroupAttributes(), ops);
+    } catch (const ZORVException& e) {
+        const BindingPtr catalog = isOtherDomainsFailure(e) ? openCatalog() : nullptr;
+        if (!catalog) throw;
+        LOG(logger, DEBUG, "Seeking the group %s in the global catalog: %s",
+            sid.toMSString().c_str(), e.what());
+        const ADObjectList found =
+            catalog->search({.filter = "(objectSid=" + sid.toEscapedString() + ")",
+                             .attributes = {PN::AD_SAMACCOUNTNAME, PN::AD_OBJECTCATEGORY}},
+                            ops | CacheOps::unprepared);
+        return found.empty() ? nullptr : found.front();
+    }
+}
+
 // Tells which of the groups that computer roles name have the computer as a member.
 class GroupMatcher final {
 public:
@@ -55,7 +73,7 @@ public:
         : m_computer(computer), m_ops(ops) {
         if (m_algorithm == Algorithm::askEachGroup) return;
         for (const std::string& sid : groups) {
-            const ADObject group = find(SID::fromMSString(sid), *getGroupAttributes(), ops);
+            const ADObject group = findGroup(SID::fromMSString(sid), ops);
             if (isUsable(group))
                 m_sidsByName[group.getString(PN::AD_SAMACCOUNTNAME) + "@" +
                              DN::domainFromDN(group.dn())] = sid;
@@ -122,23 +140,23 @@ bool hasChangedInDirectory(const std::string& sid) {
 bool groupsHaveChanged(const ADObject& computer, const ADObject& marker, CacheOps ops) {
     LOG(logger, DEBUG, "Refreshing group membership from AD for computer %s.",
         computer.dn().c_str());
-    const SidSet current = currentGroupsOf(computer, ops | CacheOps::forced);
-    const SidSet roleGroups = sidsIn(marker, PN::ZORV_GROUPSIDLIST);
-
-    std::vector<std::string> removed;
-    std::ranges::set_difference(roleGroups, current, std::back_inserter(removed));
-    if (!removed.empty()) {
-        LOG(logger, DEBUG, "Computer is no longer member of computer role groups: %s.",
-            joinStrings(removed, ",").c_str());
-        return true;
-    }
-    if (!std::ranges::includes(sidsIn(marker, PN::ZORV_COMPUTERGROUPSSIDLIST), current))
-        return true;
+    if (hasOtherGroups(computer, marker, ops | CacheOps::forced)) return true;
     // All groups are fetched, so that the next load doesn't report another one's change.
-    return std::ranges::count_if(roleGroups, hasChangedInDirectory) > 0;
+    return std::ranges::count_if(sidsIn(marker, PN::ZORV_GROUPSIDLIST), hasChangedInDirectory) > 0;
 }
 
 }  // namespace
+
+bool hasOtherGroups(const ADObject& computer, const ADObject& marker, CacheOps ops) {
+    const SidSet before = sidsIn(marker, PN::ZORV_COMPUTERGROUPSSIDLIST);
+    const SidSet current = currentGroupsOf(computer, ops);
+    std::vector<std::string> different;
+    std::ranges::set_symmetric_difference(before, current, std::back_inserter(different));
+    if (different.empty()) return false;
+    LOG(logger, DEBUG, "Computer has joined or left these groups: %s.",
+        joinStrings(different, ",").c_str());
+    return true;
+}
 
 ADObject cachedMarkerObject() {
     const Guid guid =

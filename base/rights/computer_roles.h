@@ -19,6 +19,11 @@ ADObject cachedMarkerObject();
 // Returns a new marker without groups. It is not stored.
 ADObject initMarkerObject();
 
+// Returns whether the computer has joined or left any group since the build that left `marker`. The
+// cached answers about computer roles then date from another time: a role that the host has not had
+// since may have been changed or deleted.
+bool hasOtherGroups(const ADObject& computer, const ADObject& marker, CacheOps ops);
+
 // Adds the computer roles of `computer` to the scope names of `stores`, and their groups to
 // `marker`. Returns false when it skipped a malformed computer role. Throws when the computer's
 // groups or the computer roles can't be read.

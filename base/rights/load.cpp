@@ -2,18 +2,24 @@
 
 #include <unistd.h>
 
+#include <map>
+#include <set>
+
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/file_stamp.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/locate/thread_context.h"
+#include "base/membership/batches.h"
 #include "base/membership/changed_groups.h"
 #include "base/rights/computer_roles.h"
 #include "base/rights/reader_pool.h"
 #include "base/rights/sam_loader.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "safe/replace_file.h"
 
 namespace zorv::sam {
@@ -30,15 +36,24 @@ constexpr char PRESTAGE_FILE[] = "/var/velmorix/.prestage.success";
 constexpr char STORE_TIMES_KEY[] = "store_times";
 constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
 
-// Returns the store times in the installed file, or nothing when that file is missing or damaged.
-// Unlike a query, this reads every page of the file.
-std::optional<std::string> installedStoreTimes() {
+// The attribute of the marker object that says where the users with roles of their own were.
+constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
+
+struct Installed {
+    std::string storeTimes;
+    bool lacksMembers;
+};
+
+// Returns nothing when the installed file is missing or damaged. Unlike a query, this reads every
+// page of the file.
+std::optional<Installed> readInstalled() {
     try {
         const auto cache = XRCache::Open(XR_CACHE_PATH, XRCache::Mode::readOnly);
         Sqlite::Statement check = cache->prepare("pragma quick_check(1)");
         if (!cache->hasCurrentSchema() || !check.step() || check.columnText(0) != "ok")
             return std::nullopt;
-        return cache->getData(STORE_TIMES_KEY).value_or("");
+        return Installed{cache->getData(STORE_TIMES_KEY).value_or(""),
+                         cache->getData(XR_CACHE_LACKS_MEMBERS_KEY).has_value()};
     } catch (const Sqlite::DBException&) {
         return std::nullopt;
     }
@@ -51,6 +66,34 @@ ZoneStores openStores(ZoneStyle style) {
         LOG(logger, ERROR, "Unable to open AzMan interfaces: %s", e.what());
         throw;
     }
+}
+
+// Returns the extended DNs that these users have now, in order. A deleted user is left out; one
+// whose domain can't be asked keeps the former DN.
+std::vector<std::string> whereAre(const std::vector<std::string>& users) {
+    std::map<std::string, std::vector<std::string>> byDomain;
+    for (const std::string& user : users) byDomain[DN::domainFromDN(user)].push_back(user);
+    std::set<std::string> found;
+    for (const auto& [domain, members] : byDomain) {
+        try {
+            const BindingPtr binding = getBinding(domain);
+            for (const auto batch : inBatches(members)) {
+                const std::string filter = anyOf(batch, [](const std::string& user) {
+                    return "(objectGUID=" +
+                           DN::escapeLDAPFilter(Guid::fromExtendedDN(user).bytes()) + ")";
+                });
+                for (const ADObject& object :
+                     binding->ADHealingBinding::search({.filter = filter, .attributes = {"1.1"}}))
+                    found.insert(DN::extendedDN(object.guid(), {}, object.dn()));
+            }
+        } catch (const ZORVException& e) {
+            if (isOwnDomain(domain)) throw;
+            for (const std::string& user : members)
+                found.insert(
+                    DN::extendedDN(Guid::fromExtendedDN(user), {}, DN::dnFromExtendedDN(user)));
+        }
+    }
+    return {found.begin(), found.end()};
 }
 
 ADObject findOwnComputer(CacheOps ops) {
@@ -75,16 +118,17 @@ public:
           m_rebuild(options.force) {}
 
     bool run() {
-        const auto installed = installedStoreTimes();
+        const auto installed = readInstalled();
         // Offline, a sound cache file is kept: the object cache is never newer, and may lack
         // objects.
         if (installed)
             for (const ZoneStore& zone : m_stores)
                 getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();
-        if (lacksParentZone()) refuseToLoseParentZone(installed.value_or(""));
-        m_storesChanged = installed != timesToText(timesOf(m_stores));
-        m_rebuild = m_rebuild || m_storesChanged || isRequestedByFile();
+        if (lacksParentZone()) refuseToLoseParentZone(installed ? installed->storeTimes : "");
+        m_storesChanged = !installed || installed->storeTimes != timesToText(timesOf(m_stores));
+        m_rebuild = m_rebuild || m_storesChanged || installed->lacksMembers || isRequestedByFile();
         if (m_style == ZoneStyle::hierarchical && !(m_rebuild && m_fromAD)) checkComputerRoles();
+        if (!m_fromAD) checkAssignedUsers();
         if (!m_rebuild) return false;
 
         const ADObject marker = initMarkerObject();
@@ -142,6 +186,21 @@ private:
         }
     }
 
+    // Assignments name their users by DN, and cached ones by the DN of that time. When such a user
+    // is moved, renamed or deleted, the store doesn't tell.
+    void checkAssignedUsers() {
+        if (m_lastMarker.isNull()) return;
+        try {
+            const std::vector<std::string> before =
+                getValues(m_lastMarker, ASSIGNED_USERS_ATTRIBUTE);
+            if (whereAre(before) == before) return;
+            LOG(logger, DEBUG, "A user with a role was moved, renamed or deleted");
+            m_rebuild = m_fromAD = true;
+        } catch (const ZORVException& e) {
+            LOG(logger, INFO, "Can't look for users with roles who were moved: %s", e.what());
+        }
+    }
+
     // A group that has just got a role may have a cached list of members without the users that
     // the role makes visible.
     CacheOps lookupFlags() const {
@@ -151,7 +210,10 @@ private:
     void fill(XRCache& cache, const ADObject& marker) {
         const std::string cachedTimes =
             m_lastMarker.isNull() ? "" : m_lastMarker.getString(STORE_TIMES_ATTRIBUTE);
-        const StoreSource source(m_stores, timesFromText(cachedTimes), m_fromAD);
+        const bool fromAD =
+            m_fromAD || (m_style == ZoneStyle::hierarchical && !m_lastMarker.isNull() &&
+                         hasOtherGroups(m_computer, m_lastMarker, lookupFlags()));
+        const StoreSource source(m_stores, timesFromText(cachedTimes), fromAD);
         const bool allComputerRoles =
             m_style == ZoneStyle::classic ||
             loadComputerRolesScope(m_stores, marker, m_computer, source, lookupFlags());
@@ -161,6 +223,8 @@ private:
         loader.loadLocalAccounts();
         if (loader.hasSkippedObjects() || !allComputerRoles || lacksParentZone())
             cache.setData(XR_CACHE_SKIPPED_KEY, "1");
+        if (loader.lacksMembers()) cache.setData(XR_CACHE_LACKS_MEMBERS_KEY, "1");
+        marker[ASSIGNED_USERS_ATTRIBUTE] = whereAre(loader.assignedUsers());
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
     }
 

@@ -81,43 +81,9 @@ bool isDirectoryGroupName(const std::string& unixName) {
 bool isForeignKey(const std::string& key) { return key.find(",dc=") == key.npos; }
 std::string sidOfForeignKey(const std::string& key) { return upper(DN::cnFromDn(key)); }
 
-// A lost connection fails the build. While this guard lives, that holds only for the joined domain:
-// otherwise no right could be taken away as long as some member's forest is out of reach.
-class IgnoreOtherDomainsOutages final {
-public:
-    ~IgnoreOtherDomainsOutages() {
-        if (m_joinedDomain->isAvailable()) getCacheAccess().disconnectCount = m_count;
-    }
-
-private:
-    const BindingPtr m_joinedDomain = dcBinding();
-    const int m_count = getCacheAccess().disconnectCount;
-};
-
-// A group that this host may not read, or that is of another forest, doesn't stop the build.
-ADObject fetchGroup(const std::string& member, bool isForeign, CacheOps ops) {
-    const IgnoreOtherDomainsOutages guard;
-    try {
-        return fetchGroupMembersDN(member, ops);
-    } catch (const ZORVException& e) {
-        if (!isForeign && e.rc() != result::NAME_BLOCKED) throw;
-        return nullptr;
-    }
-}
-
-// Empty when the principal's forest can't be asked or doesn't trust ours.
-std::string categoryOfForeignPrincipal(const std::string& key) {
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
-    const IgnoreOtherDomainsOutages guard;
-    try {
-        const ADObject found =
-            find(SID(sidOfForeignKey(key)), *getUserAndGroupAttributes(), defaultOps);
-        return isUsable(found) && !found.attributeExists(PN::ZORV_FAKEOBJECT) ? found.category()
-                                                                              : "";
-    } catch (const ZORVException& e) {
-        LOG(logger, DEBUG, "IsGroup() failed to find group: %s", e.what());
-        return {};
-    }
+// Returns the SID in a member value, or the one that a foreign principal's key consists of.
+std::string sidOfMember(const std::string& member, const std::string& key) {
+    return isForeignKey(key) ? sidOfForeignKey(key) : SID::fromExtendedDN(member).toMSString();
 }
 
 }  // namespace
@@ -205,48 +171,73 @@ void SamLoader::assignToLocalMembers(const ADObject& object, const Assignment& a
 void SamLoader::assignToDirectoryMember(const std::string& member, const Assignment& assignment) {
     const std::string key = substringBefore(lower(DN::dnFromExtendedDN(member)), FOREIGN_CONTAINER);
     const auto assignAs = [&](std::string_view type) {
+        if (type == PrincipalType::USER && !isForeignKey(key) && member.starts_with("<GUID="))
+            m_assignedUsers.push_back(member);
         if (type != PrincipalType::GROUP)
             addRows(assignment, type, key);
         else if (const auto sid = groupSid(member, key))
             addRows(assignment, type, *sid);
     };
     if (!assignment.record.principalType.empty()) return assignAs(assignment.record.principalType);
-    if (!isForeignKey(key))
-        return assignAs(isGroup(member) ? PrincipalType::GROUP : PrincipalType::USER);
-
-    // A SID of unknown kind gets a user row and a group row; the wrong one never matches.
-    const std::string category = categoryOfForeignPrincipal(key);
-    const bool isKnownUser = category == AD_USER_CATEGORY || category == PN::AD_CATEGORY_COMPUTER;
-    if (category != AD_GROUP_CATEGORY) assignAs(PrincipalType::USER);
-    if (!isKnownUser) assignAs(PrincipalType::GROUP);
+    // A principal of unknown kind gets a user row and a group row; the wrong one never matches.
+    const Kind kind = isForeignKey(key) ? kindOfForeignPrincipal(key) : kindOf(member);
+    if (kind != Kind::group) assignAs(PrincipalType::USER);
+    if (kind != Kind::user) assignAs(PrincipalType::GROUP);
 }
 
-bool SamLoader::isGroup(const std::string& member) const {
+// The kind is unknown when the principal's forest can't be asked or doesn't trust ours.
+SamLoader::Kind SamLoader::kindOfForeignPrincipal(const std::string& key) {
+    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    try {
+        const ADObject found =
+            find(SID(sidOfForeignKey(key)), *getUserAndGroupAttributes(), defaultOps);
+        if (!isUsable(found) || found.attributeExists(PN::ZORV_FAKEOBJECT)) return Kind::unknown;
+        return found.category() == AD_GROUP_CATEGORY ? Kind::group : Kind::user;
+    } catch (const ZORVException& e) {
+        LOG(logger, DEBUG, "IsGroup() failed to find group: %s", e.what());
+        return Kind::unknown;
+    }
+}
+
+SamLoader::Kind SamLoader::kindOf(const std::string& member) const {
     LOG(logger, DEBUG, "IsGroup: %s", member.c_str());
     const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
     try {
         if (isUsable(findObject(member, AD_GROUP_CATEGORY, UnixOnly::no, m_lookupFlags)))
-            return true;
+            return Kind::group;
         LOG(logger, DEBUG, "group not found: %s", member.c_str());
     } catch (const ZORVException& e) {
-        if (isConnectionFailure(e)) throw;
+        if (isConnectionFailure(e) && !isOtherDomainsFailure(e)) throw;
         LOG(logger, DEBUG, "IsGroup() failed to find group: %s", e.what());
+        if (isConnectionFailure(e)) return Kind::unknown;
     }
-    return false;
+    return Kind::user;
 }
 
 // Also writes the group's members, the first time that it is named.
 std::optional<std::string> SamLoader::groupSid(const std::string& member, const std::string& key) {
     if (const auto known = m_groupSids.find(key); known != m_groupSids.end()) return known->second;
 
+    // A group that this host may not read, or whose domain is not the host's own, doesn't stop the
+    // build.
     const bool isForeign = isForeignKey(key);
-    const ADObject group = fetchGroup(member, isForeign, m_lookupFlags);
+    bool lacksMembers = false;
+    ADObject group = nullptr;
+    try {
+        group = fetchGroupMembersDN(member, m_lookupFlags);
+    } catch (const ZORVException& e) {
+        if (!isForeign && e.rc() != result::NAME_BLOCKED && !isOtherDomainsFailure(e)) throw;
+        lacksMembers = isConnectionFailure(e);
+        LOG(logger, DEBUG, "Can't read the group %s: %s", key.c_str(), e.what());
+    }
+    m_lacksMembers |= lacksMembers;
     std::optional<std::string> sid;
     if (isUsable(group)) {
         sid = group.sid().toMSString();
         expandGroup(group);
-    } else if (isForeign) {
-        sid = sidOfForeignKey(key);
+    } else if (isForeign || lacksMembers) {
+        // An assignment may also restrict its holders, so it must not be lost with the members.
+        sid = sidOfMember(member, key);
         LOG(logger, INFO,
             "Unable to fetch foreign group object (%s) and its members from foreign forest. Group "
             "member are not updated to XR cache, simply add the role assigned to the group's SID "

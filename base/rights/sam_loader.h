@@ -30,6 +30,10 @@ public:
 
     // Returns whether a malformed role or assignment was skipped.
     bool hasSkippedObjects() const { return m_skipped; }
+    // Returns whether the members of an assigned group are missing.
+    bool lacksMembers() const { return m_lacksMembers; }
+    // Returns the extended DNs of the directory users who have assignments of their own.
+    const std::vector<std::string>& assignedUsers() const { return m_assignedUsers; }
 
 private:
     struct Right {
@@ -59,7 +63,9 @@ private:
     std::vector<int64_t> rolesOf(const ADObject& assignment) const;
     void assignToLocalMembers(const ADObject& object, const Assignment& assignment);
     void assignToDirectoryMember(const std::string& member, const Assignment& assignment);
-    bool isGroup(const std::string& member) const;
+    enum class Kind { unknown, user, group };
+    static Kind kindOfForeignPrincipal(const std::string& key);
+    Kind kindOf(const std::string& member) const;
     std::optional<std::string> groupSid(const std::string& member, const std::string& key);
     void addRows(const Assignment& assignment, std::string_view type, std::string_view principal);
 
@@ -90,6 +96,8 @@ private:
     std::set<std::string> m_localGroups;
     int m_commandSequence = 0;
     bool m_skipped = false;
+    bool m_lacksMembers = false;
+    std::vector<std::string> m_assignedUsers;
 };
 
 }  // namespace zorv::sam

@@ -17,6 +17,9 @@ inline constexpr mode_t XR_CACHE_MODE = 0600;
 inline constexpr std::string_view XR_CACHE_BUILD_MARK = ".new";
 // `XRCache::getData` has this key when the build left out some roles or assignments.
 inline constexpr std::string_view XR_CACHE_SKIPPED_KEY = "skipped_objects";
+// Set when the table `member` lacks the members of an assigned group, because another domain could
+// not be asked about them.
+inline constexpr std::string_view XR_CACHE_LACKS_MEMBERS_KEY = "lacks_members";
 
 // An open cache file, for one thread at a time. All failures throw Sqlite::DBException.
 class XRCache final {

@@ -236,6 +236,35 @@ add("CN=eve,CN=Users," + zone_dn("web"), "serviceConnectionPoint", displayName="
     EXPECT_TRUE(mayUseSsh("user0014"));
 }
 
+// None of these changes shows in a store's change times.
+TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
+    startInWeb();
+    const auto load = [&](LoadOptions options = {}) {
+        m_clock.advance(std::chrono::seconds(10));
+        return loadSamAndReload(options);
+    };
+    ASSERT_TRUE(mayUseSsh("user0010"));
+    EXPECT_EQ(load(), LoadResult::notNeeded);
+    editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
+    EXPECT_EQ(load(), LoadResult::installed);
+    EXPECT_TRUE(PamAppOk(ADObject("CN=user0010,OU=Staff,DC=corp,DC=test"), "sshd"));
+    EXPECT_FALSE(mayUseSsh("user0010")) << "a namesake at the former DN would get the role";
+    EXPECT_EQ(load(), LoadResult::notNeeded);
+
+    // While the host is in an unrelated group, one of its computer roles is deleted.
+    ASSERT_TRUE(mayUseSsh("user0013"));
+    editZones(R"(group("patching", ["host1$"]))");
+    load({.force = true});
+    editZones(R"(remove(defined("web servers")); touch("europe", "asg"))");
+    EXPECT_EQ(load(), LoadResult::installed);
+    EXPECT_FALSE(mayUseSsh("user0013"));
+    editZones(R"(remove(find("patching")))");
+    load();
+    load({.force = true});
+    EXPECT_FALSE(mayUseSsh("user0013")) << "an old answer has brought the role back";
+    editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
+}
+
 TEST_F(Rights, AreTheSameFromTheObjectCache) {
     startInWeb();
     // Even a load from the directory takes all but the first 500 assignments from the object cache.

@@ -1,5 +1,6 @@
 // Roles that are assigned to users and groups of another forest.
 
+#include "base/agent/ageing.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/membership/user_groups.h"
@@ -67,9 +68,20 @@ TEST_F(ForeignRights, AreLoadedAlsoWhileTheirForestIsDown) {
         EXPECT_TRUE(PamAppOk(users[1], "ftp")) << state;
     };
     expectLoad("groups cached");
-    edit(R"(remove(defined("nested")); touch("web", "asg"))");
     dcCache().flush(ZorvCache::Force::yes);
+    // The group "callers" of our own domain, which has foreign members, was never read.
+    edit(R"(touch("web", "asg"))");
     expectLoad("nothing cached");
+    const ADObject caller("CN=caller,OU=Staff,DC=corp,DC=test");
+    EXPECT_THROW(GetSysRights(caller), ZORVException) << "the caller's groups are unknown";
+
+    goOnline();
+    m_clock.advance(std::chrono::minutes(5));
+    ageBindings();
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed) << "the members were missing";
+    EXPECT_FALSE(GetSysRights(caller));
+    m_clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
 }
 
 TEST_F(ForeignRights, BehindAOneWayTrustGoBySid) {
