@@ -10,7 +10,6 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
-#include "base/locate/exclusions.h"
 
 namespace zorv {
 
@@ -37,13 +36,6 @@ std::string anyOf(const Items& items, Term termOf) {
     std::string terms;
     for (const auto& item : items) terms += termOf(item);
     return items.size() > 1 ? "(|" + terms + ")" : terms;
-}
-
-// Returns whether members from `domain` are left out of all groups, because the domain is blocked
-// and `quorad.group.ignore.blocked.domain.members` is on.
-inline bool ignoresMembersFrom(std::string_view domain) {
-    return Props().getBool(PN::QUORAD_GROUP_IGNORE_BLOCKED_DOMAIN_MEMBERS, false) &&
-           isDomainBlocked(domain);
 }
 
 }  // namespace zorv

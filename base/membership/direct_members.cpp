@@ -8,6 +8,7 @@
 #include "base/directory/find.h"
 #include "base/directory/paged_search_data.h"
 #include "base/directory/sid_domains.h"
+#include "base/domains/closed_domains.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/membership/batches.h"
@@ -113,7 +114,7 @@ private:
 };
 
 bool isIgnored(const std::string& domain) {
-    if (!ignoresMembersFrom(domain)) return false;
+    if (!isClosedDomain(domain)) return false;
     LOG(logger, DEBUG, "ignore group member from blocked domain: %s", domain.c_str());
     return true;
 }

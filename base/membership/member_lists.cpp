@@ -7,6 +7,7 @@
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/sid_domains.h"
+#include "base/domains/closed_domains.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/membership/batches.h"
@@ -105,7 +106,7 @@ bool anySourceChanged(const ADObject& group, MemberSide side) {
         byDomain[DN::domainFromDN(source.dn)].push_back(std::move(source));
     }
     for (const auto& [domain, sources] : byDomain) {
-        if (ignoresMembersFrom(domain)) {
+        if (isClosedDomain(domain)) {
             LOG(logger, DEBUG, "ignore usnchanged check for subgroup from blocked domain: %s",
                 domain.c_str());
             continue;
