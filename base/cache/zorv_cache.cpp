@@ -261,13 +261,11 @@ void ZorvCache::update(const ADObject& object) {
     LOG(logger, TRACE, "ZorvCache::update: %s %s", m_file.path().c_str(),
         object.toString().c_str());
     const Lock hold(objectMutex());
-    // Another thread may have removed or replaced the copy that the caller has changed.
+    // Another thread may have removed or replaced the copy that the caller has changed. The
+    // directory's later answer stands.
     const ADObject stored = read(key);
-    if (stored.isNull() || !stored.compareAttribute(object, PN::AD_USNCHANGED, true)) {
-        object.setIndexed(false);
-        return store(object);
-    }
-    write(key, object);
+    if (zorv::isUsable(stored) && stored.compareAttribute(object, PN::AD_USNCHANGED, true))
+        write(key, object);
 }
 
 void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
@@ -275,9 +273,10 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
     // No other thread may store or merge between the reading and the writing of the copy.
     const Lock hold(objectMutex());
     const ADObject copy = fetch(cacheKey(object));
-    LOG(logger, DEBUG, "storeUpdateAttrs %s cache %s", copy.isNull() ? "not in" : "in",
+    const bool isCached = zorv::isUsable(copy);
+    LOG(logger, DEBUG, "storeUpdateAttrs %s cache %s", isCached ? "in" : "not in",
         object.getString(PN::ZORV_DN).c_str());
-    if (copy.isNull()) return store(object);
+    if (!isCached) return;
     for (const std::string& name : names) {
         if (object.attributeExists(name))
             copy[name] = object[name];

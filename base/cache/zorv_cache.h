@@ -60,12 +60,12 @@ public:
     // the object's own. An object without a GUID is not stored.
     void store(const ADObject& object);
     void store(const ADObjectList& objects);
-    // Writes a changed copy back without touching the indexes. If the cache has meanwhile lost the
-    // object or holds it with another uSNChanged, this acts like `store`.
+    // Writes a changed copy back without touching the indexes. Does nothing if the cache has
+    // meanwhile lost the object or holds it with another uSNChanged.
     void update(const ADObject& object);
     // Copies the attributes `names` from `object` into its cached copy; an attribute that `object`
-    // lacks is erased from the copy. If there is no cached copy, stores and indexes the whole
-    // object.
+    // lacks is erased from the copy. Does nothing when there is no cached copy: `object` may still
+    // be in preparation, and is then stored when that is finished.
     void storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
                           Indexes indexes);
 

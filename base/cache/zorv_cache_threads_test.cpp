@@ -164,6 +164,23 @@ TEST_F(Cache, MergesNamedAttributesIntoTheCachedCopy) {
     EXPECT_EQ(merged["description"], stored["description"]);
 }
 
+TEST_F(Cache, StoresNoChangeOfAnObjectThatItHasLost) {
+    const ADObject newer = user(1), negative = user(2);
+    newer["uSNChanged"] = 2;
+    negative["_negativeResponse"] = true;
+    m_cache.store(ADObjectList{newer, negative});
+    for (const int number : {0, 1, 2}) {
+        const ADObject changed = user(number);
+        changed["uSNChanged"] = 1;
+        changed["title"] = "late";
+        m_cache.update(changed);
+        if (number != 1) m_cache.storeUpdateAttrs(changed, {"title"}, ZorvCache::Indexes::update);
+    }
+    EXPECT_TRUE(m_cache.fetch(guidOf(0)).isNull());
+    for (const int number : {1, 2})
+        EXPECT_FALSE(m_cache.fetch(guidOf(number)).attributeExists("title")) << number;
+}
+
 TEST_F(Cache, SweepsOldObjects) {
     const ADObject negative = user(1);
     negative["_negativeResponse"] = true;

@@ -63,7 +63,8 @@ TokenGroups readTokenGroups(const ADObject& user, bool withBuiltin) {
 }
 
 // Returns no SIDs when token groups are switched off or the controller doesn't give them. Throws
-// when no controller answers: a walk would then find only some of a foreign user's groups.
+// when no controller answers, since a walk would then find only some of a foreign user's groups,
+// and when the user has been deleted, since a walk would still find the primary group.
 TokenGroups tokenGroupsOf(const ADObject& user) {
     const bool useTokenGroups = Props().getBool(PN::QUORAD_USE_TOKENGROUPS, true) &&
                                 !isOutBoundTrust(DN::domainFromDN(user.dn()), false) &&
@@ -81,7 +82,7 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
         return groups;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Could not get tokenGroup attribute: %s", e.what());
-        if (isConnectionFailure(e)) throw;
+        if (isConnectionFailure(e) || dynamic_cast<const LDAPNoSuchObjectException*>(&e)) throw;
         return {};
     }
 }
