@@ -30,24 +30,27 @@ constexpr size_t MOST_WAITING_BYTES = 64 << 20;
 // The name of an empty file that exists only while the cache files are closed and consistent with
 // each other.
 constexpr char CLEAN_MARK[] = "cache.clean";
+// The name of the file whose lock the owner of the cache files holds. Everybody can open the
+// directory itself, and so could lock it.
+constexpr char LOCK_FILE[] = "cache.lock";
 
-// The lock on the directory that keeps other processes away from all of the files.
+// The lock that keeps other processes away from all of the files.
 class Claim final {
 public:
     void make() {
         const std::lock_guard hold(m_mutex);
         m_isWanted = true;
-        if (!m_isGranted) lockDirectory();
+        if (!m_isGranted) lock();
     }
 
     bool isGranted() {
         if (m_isGranted || !m_isWanted) return m_isGranted;
         const std::lock_guard hold(m_mutex);
-        if (m_isWanted && !m_isGranted && monotonicNow() >= m_retryTime) lockDirectory();
+        if (m_isWanted && !m_isGranted && monotonicNow() >= m_retryTime) lock();
         return m_isGranted;
     }
 
-    // From now on no file is opened. The directory stays locked until `release`.
+    // From now on no file is opened. The lock is held until `release`.
     void withdraw() {
         const std::lock_guard hold(m_mutex);
         m_isWanted = false;
@@ -60,15 +63,18 @@ public:
         if (filesAgree)
             Descriptor(openat(m_directory, CLEAN_MARK, O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
         // A child that is just being started shares the descriptor.
-        flock(m_directory, LOCK_UN);
+        flock(m_lock, LOCK_UN);
+        m_lock = Descriptor();
         m_directory = Descriptor();
     }
 
 private:
-    void lockDirectory() {
+    void lock() {
         mkdir(CACHE_DIRECTORY, 0755);
         Descriptor directory(open(CACHE_DIRECTORY, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (directory < 0 || flock(directory, LOCK_EX | LOCK_NB) != 0) {
+        Descriptor file(
+            openat(directory, LOCK_FILE, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (file < 0 || flock(file, LOCK_EX | LOCK_NB) != 0) {
             LOG(logger, WARN, "Working without the cache in %s: %s", CACHE_DIRECTORY,
                 errno == EWOULDBLOCK ? "in use by another process" : safeStrerror(errno).c_str());
             m_retryTime = monotonicNow() + CLAIM_INTERVAL;
@@ -77,6 +83,7 @@ private:
         cacheFilesNeedRepair() = unlinkat(directory, CLEAN_MARK, 0) != 0;
         fsync(directory);
         m_directory = std::move(directory);
+        m_lock = std::move(file);
         m_isGranted = true;
     }
 
@@ -84,6 +91,7 @@ private:
     std::atomic<bool> m_isGranted{false};
     std::mutex m_mutex;
     Descriptor m_directory;
+    Descriptor m_lock;
     Clock::Monotonic m_retryTime{};
 };
 

@@ -324,8 +324,18 @@ TEST_F(Cache, KeepsWhatItHadWhenRestartedOnAFullDisk) {
 TEST_F(Cache, BelongsToOneProcess) {
     m_cache.store(user(0));
     closeCacheFiles();
+    const std::string lockFile = std::string(CACHE_DIRECTORY) + "/cache.lock";
+    EXPECT_EQ(std::filesystem::status(lockFile).permissions(), std::filesystem::perms(0600));
     {
-        const Descriptor otherProcess(::open(CACHE_DIRECTORY, O_RDONLY));
+        // Every user can open the directory.
+        const Descriptor anybody(::open(CACHE_DIRECTORY, O_RDONLY));
+        ASSERT_EQ(flock(anybody, LOCK_EX), 0);
+        open();
+        EXPECT_EQ(expectIndexAgrees(1), 1u);
+        closeCacheFiles();
+    }
+    {
+        const Descriptor otherProcess(::open(lockFile.c_str(), O_RDWR));
         ASSERT_EQ(flock(otherProcess, LOCK_EX), 0);
         open();
         EXPECT_TRUE(NoCacheMode::isSet());
