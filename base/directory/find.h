@@ -15,6 +15,10 @@ class ADNames;
 
 inline constexpr char ANY_CATEGORY[] = "*";
 
+// The length, in bytes, that no name in a directory reaches. A controller may close the connection
+// on which it gets a far longer one, so such a name is "not found" without a search.
+inline constexpr size_t LONGEST_NAME = 8192;
+
 // Finds an object by its DN, extended DN, "<GUID=...>" or "<SID=...>". A DN in an unknown domain is
 // not found; a text that is no DN throws BadDataException.
 ADObject find(std::string_view dn, const AttributeList& attributes, CacheOps ops);

@@ -209,6 +209,7 @@ ADObject findObject(std::string_view name, std::string_view category, UnixOnly u
     LOG(logger, TRACE, "ADAgent::findObject: name=%s category=%s unixOnly=%d, cacheOps=0x%x",
         std::string(name).c_str(), std::string(category).c_str(), unixOnly == UnixOnly::yes,
         bitsOf(ops));
+    if (name.size() > LONGEST_NAME) return nullptr;
     return findObject(ADNames(name), category, unixOnly, ops);
 }
 

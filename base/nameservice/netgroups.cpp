@@ -141,7 +141,7 @@ private:
 }  // namespace
 
 ADObject findNetgroupByName(const std::string& name, CacheOps ops) {
-    if (name.empty()) return nullptr;
+    if (!canBeName(name)) return nullptr;
     const ADObject cached = has(ops, CacheOps::read) ? helper().cached(name) : nullptr;
     if (isFresh(cached, ops) || isCacheOnly(ops)) return cached;
     if (isUsable(cached)) {

@@ -1,7 +1,9 @@
 #include "base/nameservice/nis_map_helper.h"
 
+#include <algorithm>
 #include <map>
 
+#include "base/directory/find.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -52,6 +54,11 @@ ADObject NisMapObjectHelper::findNSSObjectByKey(std::string_view key, CacheOps o
 ADObjectList NisMapObjectHelper::findNSSObjectsByKeyValue(std::string_view key,
                                                           const NssAttributes& values,
                                                           CacheOps ops) const {
+    const bool isTooLong =
+        key.size() > LONGEST_NAME || std::ranges::any_of(values, [](const auto& attribute) {
+            return attribute.second.size() > LONGEST_NAME;
+        });
+    if (isTooLong) return {};
     return nisMapSchema()->findByNssKeyValue(key, values, category(), ops, m_map.match);
 }
 

@@ -144,6 +144,7 @@ ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroup
 ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops) {
     LOG(logger, TRACE, "findGroupBySamAccountName: name=%s cacheOps=0x%x", name.c_str(),
         bitsOf(ops));
+    if (!canBeName(name)) return nullptr;
     const auto [account, givenDomain] = parseName(name);
     if (account.empty()) return nullptr;
     const std::string domain = givenDomain.empty() ? requireJoinedDomain()->domain : givenDomain;

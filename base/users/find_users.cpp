@@ -92,7 +92,7 @@ ADObject findUserByADName(const std::string& name, CacheOps ops, ForeignUser for
     LOG(logger, TRACE, "findUserByADName: name=%s cacheOps=0x%x createForeign=%s unixOnly=%s",
         name.c_str(), bitsOf(ops), foreign == ForeignUser::create ? "Yes" : "No",
         unixOnly == UnixOnly::yes ? "Yes" : "No");
-    if (name.empty()) return nullptr;
+    if (!canBeName(name)) return nullptr;
     if (Props().getBool(PN::NSS_USER_IGNORE_ALL, false) &&
         ignoreUnixName(name, DSObjectType_User)) {
         LOG(logger, DEBUG, "findUserByADName: %s ignored", name.c_str());
@@ -125,7 +125,7 @@ std::string GetUserNameByUid(uint32_t uid, CacheOps ops) {
 }
 
 ADObject findComputerByName(const std::string& name, CacheOps ops) {
-    if (!joinedDomain()) return nullptr;
+    if (!joinedDomain() || !canBeName(name)) return nullptr;
     const Guid key = has(ops, CacheOps::read)
                          ? UserObjectHelper::instance().indexOfAccount(name, joinedDomainName())
                          : Guid();

@@ -42,8 +42,10 @@ ADObject indexedByCanonicalName(const std::string& name, std::string_view catego
 
 }  // namespace
 
+bool canBeName(std::string_view name) { return !name.empty() && name.size() <= LONGEST_NAME; }
+
 bool canBeUnixName(std::string_view name) {
-    return !name.empty() && name.find_first_of(FIELD_BREAKS) == name.npos;
+    return canBeName(name) && name.find_first_of(FIELD_BREAKS) == name.npos;
 }
 
 BindingPtr bindingOf(std::string_view domain) {
@@ -95,7 +97,7 @@ ADObject findEither(const std::function<ADObject()>& first, const std::function<
 }
 
 ADObject findByCanonicalName(const std::string& name, std::string_view category, CacheOps ops) {
-    if (!isCanonicalName(name)) return nullptr;
+    if (!canBeName(name) || !isCanonicalName(name)) return nullptr;
     if (has(ops, CacheOps::read))
         if (const ADObject cached = indexedByCanonicalName(name, category, ops); !cached.isNull())
             return cached;

@@ -11,7 +11,9 @@
 
 namespace zorv {
 
-// Returns false for a name that is empty or would break a line of the passwd file.
+// Returns false for a name that is empty or longer than any name in a directory.
+bool canBeName(std::string_view name);
+// Returns false for such a name, and for one that would break a line of the passwd file.
 bool canBeUnixName(std::string_view name);
 
 // Returns the binding for a domain, or null when the domain is unknown.
