@@ -2,18 +2,27 @@
 
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/directory/own_computer.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
+#include "base/foundation/setting.h"
 #include "base/host/config_scripts.h"
 #include "base/nameservice/population.h"
 #include "base/rights/reload.h"
+#include "base/zones/hierarchy_reader.h"
 
 namespace zorv {
 
 namespace {
 
 LogCategory logger("base.adagent");
+
+constexpr char REQUIRED_SETTING[] = "cache.flush";
+
+void saveRequired(std::string_view value) {
+    saveSetting(REQUIRED_SETTING, value, SettingAccess::open, /*retryOnFailure=*/true);
+}
 
 // Whether a controller answers right now. This sends a request, because an idle binding doesn't
 // notice that its controller is gone.
@@ -25,6 +34,17 @@ bool canRefill() {
     }
 }
 
+// The agent has the zones and its computer in memory and would not read their objects again, but
+// its next start may find no controller and needs them in the cache.
+void cacheZones() {
+    try {
+        cacheComputer();
+        readZoneChain(getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL));
+    } catch (const ZORVException& e) {
+        LOG(logger, INFO, "Cannot cache the zones after a flush: %s", e.what());
+    }
+}
+
 void emptyCaches() {
     LOG(logger, DEBUG, "force flush all caches");
     {
@@ -32,6 +52,8 @@ void emptyCaches() {
         dcCache().flush(ZorvCache::Force::yes);
         gcCache().flush(ZorvCache::Force::yes);
     }
+    saveRequired("");
+    cacheZones();
     sam::DeleteCache(sam::Reload::now, /*reloadFromAD=*/true);
     ScheduleBGIterationTask(DSObjectType_User);
     ReConfigSystemServices("flush", SpawnMode::start);
@@ -79,5 +101,9 @@ void ScheduleBGAllCacheFlush() {
         LOG(logger, WARN, "schedule background all caches flush failed: %s", e.what());
     }
 }
+
+void requireCacheFlush() { saveRequired("yes"); }
+
+bool isCacheFlushRequired() { return !loadSettingWithDefault(REQUIRED_SETTING, "").empty(); }
 
 }  // namespace zorv

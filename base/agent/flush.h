@@ -12,4 +12,9 @@ void flushAllCaches();
 // until a controller answers. Does nothing when the queue doesn't exist, and never throws.
 void ScheduleBGAllCacheFlush();
 
+// Records that the caches hold data that is no longer right, such as that of the host's former
+// zone. The record lasts, also over a restart, until the caches have been emptied.
+void requireCacheFlush();
+bool isCacheFlushRequired();
+
 }  // namespace zorv

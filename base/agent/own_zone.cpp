@@ -1,5 +1,6 @@
 #include "base/agent/own_zone.h"
 
+#include "base/agent/flush.h"
 #include "base/directory/find.h"
 #include "base/directory/own_computer.h"
 #include "base/domains/joined_domain.h"
@@ -48,9 +49,8 @@ bool isKnownSchema(const std::string& spec) {
     }
 }
 
-// Saves the zone with that GUID as the host's zone. Returns whether the zone or its schema has
-// changed.
-bool followZone(const Guid& guid) {
+// Saves the zone with that GUID as the host's zone.
+void followZone(const Guid& guid) {
     const std::string oldZone = requireJoinedDomain()->zone, newZone = guid.toString();
     const auto refuse = [&](const std::string& reason) {
         if (newZone != oldZone)
@@ -68,19 +68,20 @@ bool followZone(const Guid& guid) {
         loadSettingWithDefault("zonename", "").c_str());
     save("zonename", zone.dn());
     const std::string oldSchema = loadSettingWithDefault("schema", "");
-    if (newZone == oldZone && newSchema == oldSchema) return false;
+    if (newZone == oldZone && newSchema == oldSchema) return;
 
     LOG(logger, INFO, "Changing zone from \"%s\"(schema=%s) to \"%s\"(schema=%s)", oldZone.c_str(),
         oldSchema.c_str(), newZone.c_str(), newSchema.c_str());
     updateJoinedDomain([&](JoinedDomain& joined) { joined.zone = newZone; });
+    // From the next line on, nothing else shows that the cached users are those of the former zone.
+    requireCacheFlush();
     save("zone", newZone);
     save("schema", newSchema);
     clearZoneHierarchy();
     joinedSchema()->setZoneName(newZone, /*clearContainer=*/true);
-    return true;
 }
 
-bool readOwnComputer() {
+void readOwnComputer() {
     const ADObject computer = findComputer(nullptr, UseCache::no);
     const SID domainSid = computer.sid().domainSID();
     updateJoinedDomain([&](JoinedDomain& joined) {
@@ -93,7 +94,6 @@ bool readOwnComputer() {
     const std::string schema = joinedSchema()->getSchemaName();
     if (schema != NULL_SCHEMA && schema != AUTO_SCHEMA)
         LOG(logger, ERROR, "Zone guid not set in Computer attribute!");
-    return false;
 }
 
 }  // namespace
@@ -109,14 +109,13 @@ std::string loadOwnZone() {
     }
 }
 
-bool searchAndStoreGUID() {
+void searchAndStoreGUID() {
     LOG(logger, DEBUG, "Searching for zone GUID");
     try {
-        return readOwnComputer();
+        readOwnComputer();
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Unable to get our computer or zone GUID: %s", e.what());
         if (isConnectionFailure(e)) throw;
-        return false;
     }
 }
 

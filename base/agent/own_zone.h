@@ -10,8 +10,8 @@ namespace zorv {
 std::string loadOwnZone();
 
 // Reads the host's computer object, and records its GUID and the domain's SID in `joinedDomain`. If
-// the object names another zone or schema than the settings do, switches to that zone and returns
-// true; the caller must then flush the caches. Throws only when no controller answers.
-bool searchAndStoreGUID();
+// the object names another zone or schema than the settings do, switches to that zone, and
+// `isCacheFlushRequired` holds from then on. Throws only when no controller answers.
+void searchAndStoreGUID();
 
 }  // namespace zorv

@@ -174,7 +174,10 @@ void saveHostSid() {
 // Runs after each load of the zone hierarchy that didn't fail.
 void onZonesLoaded(bool changed) {
     if (!requireJoinedDomain()->isDaemon) return;
-    if (changed) ScheduleBGAllCacheFlush();
+    if (changed) {
+        requireCacheFlush();
+        ScheduleBGAllCacheFlush();
+    }
     RefreshMfaGroups();
 }
 
@@ -208,14 +211,14 @@ void postStart() {
     for (const BindingPtr& binding : {dcBinding(), gcBinding()})
         if (!binding->isConnected()) binding->disconnect();
     readForest();
-    const bool hasChangedZone = isDaemon && searchAndStoreGUID();
+    if (isDaemon) searchAndStoreGUID();
     updateLocalAltUPNAndKset();
     setStarted(true);
     LOG(logger, INFO, "===Agent start-up complete===");
 
     loadZoneHierarchyUntilComplete(onZonesLoaded);
     if (!isDaemon) return;
-    if (hasChangedZone) ScheduleBGAllCacheFlush();
+    if (isCacheFlushRequired()) ScheduleBGAllCacheFlush();
     saveHostSid();
     DynamicDnsUpdate();
 }

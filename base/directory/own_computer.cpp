@@ -106,6 +106,12 @@ ADObject findComputer(Binding* binding, UseCache useCache) {
                         result::ACCOUNT_DISABLED);
 }
 
+void cacheComputer() {
+    JoinedDomain asAtStart = *requireJoinedDomain();
+    asAtStart.computerGuid = {};
+    readComputers(*dcBinding(), defaultOps, asAtStart);
+}
+
 bool isMachineAccountEnabled(Binding* binding) {
     try {
         const ADObject computer = findComputer(binding, UseCache::no);

@@ -24,6 +24,9 @@ enum class UseCache : bool { no, yes };
 // `binding` is null. Throws BaseException ACCOUNT_DISABLED when the directory has no such object,
 // and passes on the binding's exceptions.
 ADObject findComputer(Binding* binding, UseCache useCache);
+// Puts the host's computer object into the cache in such a way that the next start of the agent,
+// which knows only the computer's name, finds it there.
+void cacheComputer();
 // Whether the host's computer object can be read through `binding` and is not disabled. A null
 // `binding` means the joined domain's. Never throws.
 bool isMachineAccountEnabled(Binding* binding);

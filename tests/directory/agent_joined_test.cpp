@@ -31,6 +31,15 @@ protected:
         const ADObject user = findUserByUnixName(name, ops);
         return isUsable(user) ? user.getString("_Uid") : "none";
     }
+    // Moves the computer to another zone without telling this host, and returns that zone's
+    // settings "zone" and "schema".
+    std::pair<std::string, std::string> moveComputerTo(const std::string& zone) {
+        outputOf("mkdir -p /tmp/settings; cp /var/velmorix/kset.* /tmp/settings");
+        joinZone(zone);
+        const std::pair settings(loadSettingFileOnly("zone"), loadSettingFileOnly("schema"));
+        outputOf("cp /tmp/settings/* /var/velmorix");
+        return settings;
+    }
     static std::string machineTickets() { return readFile("/etc/krb5.ccache"); }
 
     // Shuts the agent down, and returns how long `work` goes on after that.
@@ -126,10 +135,7 @@ TEST_F(Agent, FollowsItsComputerToAnotherZone) {
     startAgent();
     EXPECT_EQ(uidOf("ann"), "10001");
     stopAgent();
-    outputOf("mkdir /tmp/settings; cp /var/velmorix/kset.* /tmp/settings");
-    joinZone("rfc2307");
-    const std::string zone = loadSettingFileOnly("zone"), schema = loadSettingFileOnly("schema");
-    outputOf("cp /tmp/settings/* /var/velmorix");
+    const auto [zone, schema] = moveComputerTo("rfc2307");
 
     startAgent();
     EXPECT_EQ(ADAgent::getAgent(false)->getZone(), zone);
@@ -175,6 +181,20 @@ TEST_F(Agent, BelievesOnlyAZoneThatItIsInOne) {
     EXPECT_EQ(uidOf("ann"), "10001");
     stopAgent();
     outputOf(std::string("$ON_DC1 ldbdel --recursive") + SAMPLE_DATABASE + "'" + evil + "'");
+}
+
+TEST_F(Agent, FlushesTheDataOfItsFormerZoneAlsoAfterARestart) {
+    configure("queueable.random.delay.interval: 10\n");  // minutes
+    startAgent();
+    EXPECT_EQ(uidOf("ann"), "10001");
+    stopAgent();
+    moveComputerTo("rfc2307");
+
+    startAgent();
+    restartAgent();
+    m_clock.advance(11min);
+    awaitBackgroundWork();
+    EXPECT_NE(uidOf("ann", cacheOnlyOps), "10001");
 }
 
 TEST_F(Agent, TakesAZoneSettingInItsOldForm) {
@@ -252,6 +272,10 @@ TEST_F(Agent, FlushesOnlyWhatItCanReadAgain) {
     awaitBackgroundWork();
     EXPECT_TRUE(dcCache().fetch(eve).isNull());
     EXPECT_EQ(uidOf("bob", cacheOnlyOps), "10002") << "the zone's users are fetched again";
+
+    goOffline();
+    restartAgent();
+    EXPECT_TRUE(loadedZoneHierarchy()->isComplete());
 }
 
 TEST_F(Agent, EndsALongSearchWhenItShutsDown) {
