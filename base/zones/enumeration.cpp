@@ -154,8 +154,11 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
         if (schema.usesExtensionObjects()) dcCache().store(entry);
         const ADObject object = schema.getEnumerationObject(entry, category, defaultOps);
         if (object.isNull()) return false;
+        // What the cache has already is not written again: rewriting the file's last record costs a
+        // sync, while every other look-up waits.
+        const bool isStored = object.getCache() != nullptr;
         if (observer) observer(object);
-        dcCache().store(object);
+        if (observer || !isStored) dcCache().store(object);
         return true;
     } catch (const ZORVException& error) {
         if (couldNotAsk(error)) throw;
