@@ -12,9 +12,6 @@ namespace {
 
 LogCategory logger("util.adnames");
 
-// Asks for no attributes, since only the DNs matter.
-const AttributeList NO_ATTRIBUTES{"1.1"};
-
 bool isSeparator(std::string_view text, size_t position) {
     return text[position] == '/' && !DN::isEscaped(text, position);
 }
@@ -25,10 +22,9 @@ std::string_view withoutLastSlash(std::string_view text) {
 }
 
 // Whether there is an object at the DN.
-bool exists(const std::string& dn, Binding& binding) {
+bool exists(const std::string& dn, Binding& binding, const AttributeList& attributes) {
     try {
-        binding.fetch({.dn = dn, .attributes = NO_ATTRIBUTES});
-        return true;
+        return !binding.fetch({.dn = dn, .attributes = attributes}).isNull();
     } catch (const LDAPException& e) {
         if (isConnectionFailure(e)) throw;
         LOG(logger, DEBUG, "Distinguished name %s check failed: %s", dn.c_str(), e.what());
@@ -38,12 +34,12 @@ bool exists(const std::string& dn, Binding& binding) {
 
 // The DN of the object called `name` whose canonical name, without escapes, is `wanted`.
 std::string findObject(const std::string& name, const std::string& wanted, Binding& binding,
-                       const std::string& category) {
+                       const std::string& category, const AttributeList& attributes) {
     std::string filter = "(name=" + DN::escapeLDAPString(name) + ")";
     if (!category.empty())
         filter = "(&(objectCategory=" + DN::escapeLDAPString(category) + ")" + filter + ")";
     for (const ADObject& object :
-         binding.search({.filter = filter, .attributes = NO_ATTRIBUTES, .paged = true}))
+         binding.search({.filter = filter, .attributes = attributes, .paged = true}))
         if (equalNoCase(DN::unescapeCanonicalString(DN::canonicalFromDN(object.dn())), wanted))
             return object.dn();
     return {};
@@ -64,7 +60,7 @@ CanonicalName parseCanonicalName(std::string_view canonical) {
 }
 
 std::string dnFromCanonical(const std::string& canonical, Binding& binding,
-                            const std::string& category) {
+                            const std::string& category, const LookupAttributes& attributes) {
     const CanonicalName parsed = parseCanonicalName(canonical);
     std::string wanted, name;
     try {
@@ -76,8 +72,9 @@ std::string dnFromCanonical(const std::string& canonical, Binding& binding,
         return {};
     }
     std::string dn;
-    if (exists(parsed.domain, binding))
-        dn = name.empty() ? parsed.domain : findObject(name, wanted, binding, category);
+    if (exists(parsed.domain, binding, attributes.ofDomain))
+        dn = name.empty() ? parsed.domain
+                          : findObject(name, wanted, binding, category, attributes.ofObject);
     LOG(logger, DEBUG, "Canonical name = %s, distinguished name = %s", canonical.c_str(),
         dn.c_str());
     return dn;
@@ -90,7 +87,7 @@ std::string dnFromName(const std::string& name, Binding& binding, const std::str
         dn = dnFromCanonical(name, binding);
     } else {
         if (!contains("DC=")) dn += "," + domainDN;
-        if (!exists(dn, binding)) dn.clear();
+        if (!exists(dn, binding, {"1.1"})) dn.clear();
     }
     LOG(logger, DEBUG, "name = %s, distinguished name = %s", name.c_str(), dn.c_str());
     return dn;

@@ -90,6 +90,8 @@ void mergeCachedCopy(const ADObject& fresh, const ADObject& previous) {
     });
     fresh.merge(previous);
     for (const std::string& name : gone) fresh.erase(name);
+    // This was the end of the earlier read.
+    fresh.erase(PN::ZORV_OBJECTEXPIRETIME);
     // The merged values are no changes that an update would have to send.
     for (auto& [name, attribute] : fresh) attribute.setClean();
 }

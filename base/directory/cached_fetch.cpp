@@ -10,6 +10,7 @@
 #include "base/directory/caching_binding.h"
 #include "base/directory/foreign_objects.h"
 #include "base/directory/wanted_attributes.h"
+#include "base/domains/domain_queries.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -32,18 +33,6 @@ bool isInDomain(const ADObject& object, const std::string& domain) {
     return DN::isDN(object.dn()) && DN::domainFromDN(object.dn()) == domain;
 }
 
-bool isAccountOrGroup(std::string_view category) {
-    return category == AD_USER_CATEGORY || category == AD_COMPUTER_CATEGORY ||
-           category == AD_GROUP_CATEGORY;
-}
-
-// Whether `asked` contains every name in `needed`. An empty list asks for every attribute.
-bool asksForAll(const AttributeList& asked, const AttributeList& needed) {
-    return asked.empty() || std::ranges::all_of(needed, [&](const std::string& name) {
-               return listContains(asked, name, Case::ignored);
-           });
-}
-
 }  // namespace
 
 bool isCacheOnly(CacheOps ops) {
@@ -64,8 +53,10 @@ void VEDezurBinding::storeNotFound(std::string_view dn, const ADObject& cached, 
     const bool isOfOtherDomain =
         isUsable(cached) && !getFlags() && !isInDomain(cached, getDomain());
     if (isOfOtherDomain) return;
-    // The object may have moved to another DN, but the answer doesn't say where, so its copy goes.
-    if (isUsable(cached)) m_cache.flush(cached);
+    if (isUsable(cached) && isGuidForm(dn))
+        m_cache.flush(cached);
+    else if (isUsable(cached))
+        readAgain(cached);
     Guid guid = isGuidForm(dn) ? m_helper.indexOf(dn) : Guid();
     if (guid.isNull() && !cached.isNull() && cached.isNegative()) guid = cached.guid();
     const ADObject negative = negativeObject(isExtendedDN(dn) ? "" : dn, guid, NOT_FOUND_CATEGORY);
@@ -105,20 +96,27 @@ private:
         try {
             return ask();
         } catch (const ZORVException& error) {
-            if (isLDAPReferralError(error)) throw;
-            if (!isConnectionFailure(error))
-                LOG(logger, DEBUG, "LDAP fetch %s threw unexpected exception: %s",
-                    std::string(m_dn).c_str(), error.what());
-            if (!m_wanted.areCoveredBy(m_cached)) throw;
+            if (!mayFallBack(error)) throw;
             completeUser(m_cached, m_ops);
             return cachedAnswer();
         }
+    }
+
+    bool mayFallBack(const ZORVException& error) const {
+        if (!isConnectionFailure(error)) {
+            LOG(logger, DEBUG, "LDAP fetch %s threw unexpected exception: %s",
+                std::string(m_dn).c_str(), error.what());
+            if (m_isContradicted || isLDAPReferralError(error) || isBlockedName(error))
+                return false;
+        }
+        return m_wanted.areCoveredBy(m_cached);
     }
 
     ADObject ask() {
         ADObject fresh = nullptr;
         if (mayRevalidate() && isUnchanged(fresh)) return renewCachedCopy();
         if (fresh.isNull()) fresh = readWhole();
+        m_isContradicted = true;
         if (fresh.isNull()) return nullptr;
         const bool hasLostSid = isFormerSid() && !CachedObjectHelper::hasSid(fresh, sidOf(m_dn));
         fresh = accept(fresh);
@@ -160,8 +158,8 @@ private:
         ADObject copy = m_cached.clone();
         copy.erase(PN::ZORV_OBJREFRESHEDFROMAD);
         copy.setAcquired(wallSeconds());
-        m_binding.prepare(copy, m_cached, m_ops);
-        if (has(m_ops, CacheOps::store)) m_binding.m_cache.store(copy);
+        if (m_binding.prepareOrKeep(copy, m_cached, m_wanted, m_ops) && has(m_ops, CacheOps::store))
+            m_binding.m_cache.store(copy);
         return m_wanted.adapt(copy);
     }
 
@@ -194,19 +192,21 @@ private:
         return nullptr;
     }
 
-    // Keeps a read of few attributes from replacing the complete copy of a changed account or
-    // group: during an outage the cached copy is the answer, and it must not lack, say, the
-    // account's flags. Reads the complete object into the cache instead, and returns whether that
-    // was necessary.
-    bool renewsWholeCopy(const ADObject& previous, const ADObject& fresh) {
-        if (m_binding.getFlags() || !isUsable(previous) || !previous.adUsnChanged(fresh) ||
-            !isAccountOrGroup(previous.category()) || cacheKey(previous) != previous.guid())
-            return false;
-        const AttrList whole = getAttributesForCategory(previous.category());
-        if (!cachedAttributesMatch(previous, *whole) || asksForAll(m_wanted.names(), *whole))
-            return false;
-        m_binding.fetch(fresh.guid().toDN(), *whole, without(m_ops, CacheOps::read));
-        return true;
+    // Completes the cached copy of an account or group that has changed, after a read of few
+    // attributes.
+    void renewWholeCopy(const ADObject& previous) {
+        if (has(m_ops, CacheOps::unprepared) || cacheKey(previous) != previous.guid()) return;
+        m_binding.fetch(previous.guid().toDN(), *getAttributesForCategory(previous.category()),
+                        without(m_ops, CacheOps::read));
+    }
+
+    // Removes the object that used to be under the name that now leads to `fresh`.
+    void dropFormer(const ADObject& fresh) {
+        if (m_cached.isNull() || cacheKey(m_cached) == cacheKey(fresh)) return;
+        if (m_cached.guid() == fresh.guid())
+            m_binding.m_cache.flush(m_cached);
+        else
+            m_binding.readAgain(m_cached);
     }
 
     ADObject accept(ADObject fresh) {
@@ -218,13 +218,11 @@ private:
         const ADObject previous = isSameObject ? m_cached.clone()
                                   : stores     ? m_binding.m_cache.fetch(fresh.guid())
                                                : nullptr;
-        const bool isRenewed = stores && renewsWholeCopy(previous, fresh);
-        m_binding.admit(fresh, previous, m_wanted, m_ops);
-        if (stores && !isRenewed) {
-            m_binding.m_cache.store(fresh);
-            if (!m_cached.isNull() && cacheKey(m_cached) != cacheKey(fresh))
-                m_binding.m_cache.flush(m_cached);
-        }
+        if (!m_binding.admit(fresh, previous, m_wanted, m_ops)) return fresh;
+        if (stores && m_binding.storeUnlessPartial(fresh, previous, m_wanted))
+            dropFormer(fresh);
+        else if (stores)
+            renewWholeCopy(previous);
         fresh[PN::ZORV_OBJREFRESHEDFROMAD] = true;
         return fresh;
     }
@@ -235,6 +233,8 @@ private:
     const std::string_view m_filter;
     const CacheOps m_ops;
     ADObject m_cached = nullptr;
+    // Whether the directory has given another answer than the cached copy.
+    bool m_isContradicted = false;
 };
 
 ADObject VEDezurBinding::fetch(const FetchRequest& request) { return fetch(request, defaultOps); }
@@ -279,8 +279,7 @@ void VEDezurBinding::readAttributeValues(const ADObject& object, const std::stri
     attribute = values[name];
     attribute.setClean();
     const std::vector<std::string> changed = markAsWhole(object, name);
-    // An object that is not stored yet is still being prepared, and takes the values with it.
-    if (has(ops, CacheOps::store) && isUsable(m_cache.fetch(cacheKey(object))))
+    if (has(ops, CacheOps::store))
         m_cache.storeUpdateAttrs(object, changed, ZorvCache::Indexes::keep);
     LOG(logger, DEBUG, "Fetched %zu %s(s) of %s.", attribute.size(), name.c_str(),
         object.dn().c_str());

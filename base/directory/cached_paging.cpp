@@ -121,8 +121,11 @@ public:
     void admitPage(PagedObjectListImpl& search, CacheOps ops) {
         for (ADObject& object : search.objects) {
             stopIfShuttingDown();
-            m_binding.admit(object, m_binding.m_cache.fetch(object.guid()), m_wanted, ops);
-            if (has(ops, CacheOps::store)) m_binding.m_cache.store(object);
+            const ADObject previous = m_binding.m_cache.fetch(object.guid());
+            if (!m_binding.admit(object, previous, m_wanted, ops))
+                m_areAllPrepared = false;
+            else if (has(ops, CacheOps::store))
+                m_binding.storeUnlessPartial(object, previous, m_wanted);
         }
     }
 
@@ -169,9 +172,7 @@ private:
         ADObject cached = m_binding.m_cache.fetch(key);
         // A negative entry from another domain doesn't mean that the member is gone.
         if (!cached.isNull() && cached.isNegative()) cached = m_binding.cachedCopy(key.toDN());
-        if (!cached.isNull() &&
-            (m_wanted.areIn(cached) || (!m_binding.isAvailable() && m_wanted.areCoveredBy(cached))))
-            return m_wanted.adapt(cached);
+        if (!cached.isNull() && m_wanted.areCoveredBy(cached)) return m_wanted.adapt(cached);
         stopIfShuttingDown();
         const Guid& guid = cached.isNull() ? key : cached.guid();
         const ADObject fresh = m_binding.fetch(
@@ -224,11 +225,12 @@ private:
         try {
             return own->pagedSearch(m_pageSize, directoryRequest());
         } catch (const ZORVException& error) {
-            // The separate connection has already tried every controller that the main binding
-            // would try.
-            if (!own->isAvailable()) m_binding.unexpectedDisconnect(error.what());
-            throw;
+            if (own->isAvailable()) throw;
+            LOG(logger, DEBUG, "No further connection to %s: %s", m_binding.getServer().c_str(),
+                error.what());
         }
+        // The standing connection may still work. If it doesn't, this search shows that.
+        return m_binding.ADHealingBinding::pagedSearch(m_pageSize, directoryRequest());
     }
 
     PagedObjectList ask() {
@@ -255,7 +257,7 @@ private:
             if (live.done) break;
             stopIfShuttingDown();
         }
-        m_binding.storeMarker(m_key, members, m_wanted.listId());
+        if (m_areAllPrepared) m_binding.storeMarker(m_key, members, m_wanted.listId());
         list->pendingGuids.assign(members.begin() + list->objects.size(), members.end());
         list->done = list->pendingGuids.empty();
         return list;
@@ -267,6 +269,8 @@ private:
     const WantedAttributes m_wanted;
     const CacheOps m_ops;
     const std::string m_key;
+    // An answer is remembered only when all of its objects could be prepared.
+    bool m_areAllPrepared = true;
 };
 
 PagedObjectList VEDezurBinding::pagedSearch(unsigned pageSize, const SearchRequest& request) {

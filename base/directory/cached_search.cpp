@@ -31,6 +31,15 @@ GuidList keysOf(const ADObjectList& objects) {
     return keys;
 }
 
+bool contains(const ADObjectList& objects, const Guid& guid) {
+    return std::ranges::any_of(objects,
+                               [&](const ADObject& object) { return object.guid() == guid; });
+}
+
+bool isOfDomain(const ADObject& object, const std::string& domain) {
+    return DN::domainFromDN(object.dn()) == domain;
+}
+
 bool isUnixObject(const ADObject& object) {
     return isUsable(object) && object.attributeExists(PN::ZORV_UNIXNAME, true);
 }
@@ -73,9 +82,8 @@ public:
             m_request.base.c_str(), m_request.filter.c_str(), m_wanted.listId(), bitsOf(m_ops),
             m_binding.getFlags());
         if (has(m_ops, CacheOps::read) && !m_key.empty()) readMarker();
-        if (isCacheOnly(m_ops) ||
-            (isRemembered(&WantedAttributes::areIn) &&
-             !m_binding.m_helper.expired(m_marker, m_ops) && !hasMemberPastItsTime()))
+        if (isCacheOnly(m_ops) || (isRemembered() && !m_binding.m_helper.expired(m_marker, m_ops) &&
+                                   !hasMemberPastItsTime()))
             return cachedAnswer();
         try {
             return ask();
@@ -104,10 +112,11 @@ private:
         std::erase_if(m_members, [](const ADObject& member) { return member.isNegative(); });
     }
 
-    // Whether the cache has the whole answer, with the attributes as `test` demands them.
-    bool isRemembered(bool (WantedAttributes::*test)(const ADObject&) const) const {
+    // Whether the cache has the whole answer. A member may have been read with other attributes
+    // than the search asks for, if it has those too.
+    bool isRemembered() const {
         return m_isComplete && std::ranges::all_of(m_members, [&](const ADObject& member) {
-                   return (m_wanted.*test)(member);
+                   return m_wanted.areCoveredBy(member);
                });
     }
 
@@ -132,10 +141,12 @@ private:
                 m_binding.getDomain().c_str(), m_request.base.c_str(), m_request.filter.c_str());
             return false;
         }
-        if (!isConnectionFailure(error))
+        if (!isConnectionFailure(error)) {
             LOG(logger, DEBUG, "LDAP search %s:%s threw unexpected exception: %s",
                 m_request.base.c_str(), m_request.filter.c_str(), error.what());
-        return isRemembered(&WantedAttributes::areCoveredBy);
+            if (m_isAnswered) return false;
+        }
+        return isRemembered();
     }
 
     ADObjectList read() {
@@ -153,30 +164,35 @@ private:
 
     ADObjectList ask() {
         ADObjectList found = read();
+        m_isAnswered = true;
         LOG(logger, DEBUG, "ADCB::search: refresh list returns %zu objects", found.size());
         // The earlier members that the new answer has not shown yet, by their own GUIDs.
         std::unordered_map<Guid, ADObject> earlier;
         for (const ADObject& member : m_members) earlier.emplace(member.guid(), member);
+        const bool stores = has(m_ops, CacheOps::store);
+        bool areAllPrepared = true;
         for (ADObject& object : found) {
             const auto known = earlier.extract(object.guid());
-            m_binding.admit(
-                object, m_binding.m_cache.fetch(known ? cacheKey(known.mapped()) : object.guid()),
-                m_wanted, m_ops);
-            if (has(m_ops, CacheOps::store)) m_binding.m_cache.store(object);
+            const ADObject previous =
+                m_binding.m_cache.fetch(known ? cacheKey(known.mapped()) : object.guid());
+            if (!m_binding.admit(object, previous, m_wanted, m_ops))
+                areAllPrepared = false;
+            else if (stores)
+                m_binding.storeUnlessPartial(object, previous, m_wanted);
         }
-        if (!has(m_ops, CacheOps::store)) return found;
-        if (!m_key.empty()) m_binding.storeMarker(m_key, keysOf(found), m_wanted.listId());
+        if (!stores) return found;
+        if (!m_key.empty() && areAllPrepared)
+            m_binding.storeMarker(m_key, keysOf(found), m_wanted.listId());
         // Members that the new answer lacks were changed, moved or deleted, unless the size limit
         // has cut them off.
         if (m_request.sizeLimit <= 0 || std::ssize(found) < m_request.sizeLimit)
-            for (const auto& [guid, member] : earlier) flushUnlessNewer(member);
+            for (const auto& [guid, member] : earlier) readAgainUnlessNewer(member);
         return found;
     }
 
-    // Flushes a former member, unless its copy is newer than the old answer and so may already show
-    // the change.
-    void flushUnlessNewer(const ADObject& member) {
-        if (member.getAcquired() <= m_marker.getAcquired()) m_binding.m_cache.flush(member);
+    // A copy that is newer than the old answer may already show the change.
+    void readAgainUnlessNewer(const ADObject& member) {
+        if (member.getAcquired() <= m_marker.getAcquired()) m_binding.readAgain(member);
     }
 
     VEDezurBinding& m_binding;
@@ -189,6 +205,8 @@ private:
     // The marker's objects that are in the cache, and whether these are all of them.
     ADObjectList m_members;
     bool m_isComplete = false;
+    // Whether the directory has given a new answer.
+    bool m_isAnswered = false;
 };
 
 std::string VEDezurBinding::makeSearchKey(const SearchRequest& request) const {
@@ -226,8 +244,7 @@ ADObject VEDezurBinding::cachedUserByName(std::string_view attribute, std::strin
         m_cache.fetch(users->getIDLookUp()->indexOf(attribute, name, getDomain()));
     if (cached.isNull() || !equalNoCase(cached.getString(attribute), name)) return nullptr;
     // For an account name the index may answer with the user of a preferred domain.
-    const bool isNamesake =
-        attribute == PN::AD_SAMACCOUNTNAME && DN::domainFromDN(cached.dn()) != getDomain();
+    const bool isNamesake = attribute == PN::AD_SAMACCOUNTNAME && !isOfDomain(cached, getDomain());
     return isNamesake ? nullptr : cached;
 }
 
@@ -242,15 +259,21 @@ ADObject VEDezurBinding::fetchByName(std::string_view category, std::string_view
         wantsUser && has(ops, CacheOps::read) ? cachedUserByName(attribute, name) : nullptr;
     const AttrList list = attributes ? attributes : m_helper.getAttributeList(category);
     const WantedAttributes wanted(*list, ExtendedDN::strip, ops);
-    const bool isHit = isUsable(cached) && wanted.areCoveredBy(cached) &&
-                       (category == AD_PRINCIPAL_CATEGORY || cached.category() == category);
+    const bool isCandidate =
+        isUsable(cached) && (category == AD_PRINCIPAL_CATEGORY || cached.category() == category);
+    const bool isHit = isCandidate && wanted.areCoveredBy(cached);
 
     ADObjectList found;
     try {
-        if (isHit && (isCacheOnly(ops) || !m_helper.expired(cached, ops)))
+        if (isHit && (isCacheOnly(ops) || !m_helper.expired(cached, ops))) {
             found = {wanted.adapt(cached)};
-        else
+        } else {
             found = searchByName(category, attribute, name, ops, list);
+            // The user was deleted or has another name now, but the index still leads to the copy.
+            if (isCandidate && !isCacheOnly(ops) && isOfDomain(cached, getDomain()) &&
+                !contains(found, cached.guid()))
+                readAgain(cached);
+        }
     } catch (const ZORVException& error) {
         if (!isHit || !isConnectionFailure(error)) throw;
         found = {wanted.adapt(cached)};

@@ -7,15 +7,12 @@
 #include <algorithm>
 
 #include "base/cache/marker_object_helper.h"
-#include "base/cache/no_cache_mode.h"
-#include "base/cache/warmed_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/machine_ticket.h"
 #include "base/directory/paging_slots.h"
 #include "base/directory/slots.h"
-#include "base/directory/wanted_attributes.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -103,27 +100,6 @@ void VEDezurBinding::connectFailed(const std::exception& error) {
         "Failed to acquire ldap service ticket using TGT, could be KRBTGT password changed. Set "
         "force to reacquire TGT in background.");
     setReacquireTGT();
-}
-
-void VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
-                           const WantedAttributes& wanted, CacheOps ops) {
-    wanted.mark(fresh);
-    const bool hasPrevious = isUsable(previous) && previous.guid() == fresh.guid();
-    prepare(fresh, hasPrevious ? wanted.adapt(previous) : nullptr, ops);
-}
-
-void VEDezurBinding::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
-    if (has(ops, CacheOps::unprepared))
-        return ObjectHelper::instance().preserveLocalAttrs(fresh, previous, ops);
-    if (has(ops, CacheOps::prepareFromCache) && !NoCacheMode::isSet()) {
-        ADObject prepared = fresh.clone();
-        m_helper.prepare(prepared, previous, cacheOnlyOps);
-        if (!WarmedCache::isLost()) {
-            fresh = prepared;
-            return;
-        }
-    }
-    m_helper.prepare(fresh, previous, without(ops, CacheOps::prepareFromCache));
 }
 
 std::string VEDezurBinding::suffix() const {
@@ -226,11 +202,7 @@ void VEDezurBinding::update(const ADObject& object, Modification modification) {
     logFailureOf("update", [&] { ADHealingBinding::update(object, modification); });
     const ADObject cached =
         object.guid().isNull() ? cachedCopy(object.dn()) : m_cache.fetch(cacheKey(object));
-    if (cached.isNull()) return;
-    // The copy is kept for its local attributes, but expires, so that the next read asks the
-    // directory.
-    cached.setExpireTime(wallSeconds());
-    m_cache.storeUpdateAttrs(cached, {PN::ZORV_OBJECTEXPIRETIME}, ZorvCache::Indexes::keep);
+    if (!cached.isNull()) expire(cached);
 }
 
 void VEDezurBinding::remove(const ADObject& object, TreeDelete treeDelete) {

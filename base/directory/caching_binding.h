@@ -117,10 +117,28 @@ private:
     void afterReconnect() override;
     void connectFailed(const std::exception& error) override;
 
-    // Prepares an object that has just come from the directory; `previous` is its cached copy.
-    void admit(ADObject& fresh, const ADObject& previous, const WantedAttributes& wanted,
+    // Prepares an object that has just come from the directory; `previous` is its cached copy. Only
+    // a prepared object may be stored. When the preparation fails, an account or group that is
+    // cached stays known: `fresh` becomes its cached copy, with the account state that the
+    // directory has just given, and the result is false. Without such a copy the exception is
+    // passed on.
+    bool admit(ADObject& fresh, const ADObject& previous, const WantedAttributes& wanted,
                CacheOps ops);
+    // Like `admit`, for a `fresh` that records which attributes it was read with.
+    bool prepareOrKeep(ADObject& fresh, const ADObject& previous, const WantedAttributes& wanted,
+                       CacheOps ops);
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops);
+    // Stores a prepared object, unless its cached copy `previous` is the whole copy of an account
+    // or group, and `fresh` was read with fewer attributes: during an outage the cached copy is the
+    // answer, and must not lack, say, the account's flags. Returns whether it was stored.
+    bool storeUnlessPartial(const ADObject& fresh, const ADObject& previous,
+                            const WantedAttributes& wanted);
+    // Lets the next read of a cached object ask the directory. The copy keeps its local attributes.
+    void expire(const ADObject& cached);
+    // To be called when the directory has not given a cached object under the name that led to it.
+    // An account or group may only have another name now, so it is read again by its GUID, and
+    // keeps its local attributes. Any other object is removed from the cache.
+    void readAgain(const ADObject& cached);
     // The cached copy for a DN, "<GUID=...>" or "<SID=...>", which may be a negative entry.
     ADObject cachedCopy(std::string_view dn);
     ADObject cachedUserByName(std::string_view attribute, std::string_view name);

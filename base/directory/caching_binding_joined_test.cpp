@@ -11,6 +11,7 @@
 #include "base/directory/paged_search_data.h"
 #include "base/directory/slots.h"
 #include "base/directory/test_directory_agent.h"
+#include "base/foundation/result_codes.h"
 #include "base/foundation/runqueue.h"
 #include "base/kerberos/test_domain.h"
 #include "base/locate/thread_context.h"
@@ -57,6 +58,7 @@ public:
 
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override {
         if (fails) throw LDAPException("the zone is out of reach", -1);
+        if (refusal) throw BaseException("no preparation", refusal);
         preserveLocalAttrs(fresh, previous, ops);
         fresh["_UnixName"] = fresh.getString("sAMAccountName");
     }
@@ -65,6 +67,8 @@ public:
     }
 
     bool fails = false;
+    // The code of another failure, which lasts however well the controllers answer.
+    int refusal = 0;
 };
 
 class CachingBinding : public DirectoryTest {
@@ -327,6 +331,78 @@ TEST_F(CachingBinding, KeepsAnAccountWholeThatIsReadWithFewerAttributes) {
         EXPECT_TRUE(cached.attributeExists("userAccountControl", true));
         EXPECT_EQ(cached.getString("displayName"), "new");
     }
+
+    inDirectory(change(dn, "displayName", "newer"));
+    for (const AttributeList& few : {AttributeList{"1.1"}, {"uSNChanged", "objectCategory"}}) {
+        EXPECT_EQ(dcBinding()->search({.filter = "(name=whole)", .attributes = few}).size(), 1u);
+        EXPECT_EQ(walk({.filter = "(cn=whole)", .attributes = few}).size(), 1u);
+        const ADObject cached = fetch(dn, cacheOnlyOps);
+        EXPECT_TRUE(cached.attributeExists("userAccountControl", true));
+        EXPECT_EQ(cached.getString("displayName"), "new");
+        age();
+    }
+    EXPECT_EQ(fetch(dn).getString("displayName"), "newer");
+}
+
+TEST_F(CachingBinding, KnowsTheAccountStateOfAUserWhomItCannotPrepare) {
+    Preparer preparer;
+    const std::string dn = addUser("state");
+    const SearchRequest request{.filter = "(name=state)", .attributes = userAttributes()};
+    const auto expectStateOf = [&](const ADObject& user, const std::string& state) {
+        EXPECT_EQ(user.getString("_UnixName"), "state");
+        EXPECT_EQ(user.getString("userAccountControl"), state);
+    };
+    fetch(dn);
+    preparer.refusal = result::UNKNOWN_ERROR;
+    const std::function<ADObject()> ways[] = {[&] { return fetch(dn); },
+                                              [&] { return dcBinding()->search(request).at(0); },
+                                              [&] { return walk(request).at(0); }};
+    int state = 512;
+    for (const auto& read : ways) {
+        state ^= 2;
+        inDirectory(change(dn, "userAccountControl", std::to_string(state)));
+        age();
+        expectStateOf(read(), std::to_string(state));
+        expectStateOf(fetch(dn, cacheOnlyOps), std::to_string(state));
+    }
+    EXPECT_THROW(fetch(BOB), BaseException);
+
+    // A name on a list of the configuration may be blocked, or the user's own.
+    preparer.refusal = result::NAME_BLOCKED;
+    expectStateOf(fetch(dn), std::to_string(state));
+    configure("quorad.excluded.upn.suffixes", "corp.test");
+    EXPECT_THROW(fetch(dn), BaseException);
+    EXPECT_TRUE(fetch(dn, cacheOnlyOps).isNull());
+}
+
+TEST_F(CachingBinding, KeepsTheLocalDataOfAUserWhoseFormerNamesAreLookedUp) {
+    Preparer preparer;
+    const std::string dn = addUser("former"), later = "CN=later,CN=Users,DC=corp,DC=test";
+    inDirectory(change(dn, "displayName", "Former"));
+    const auto byDisplayName = [] {
+        return dcBinding()->search(
+            {.filter = "(displayName=Former)", .attributes = userAttributes()});
+    };
+    const ADObject user = byDisplayName().at(0);
+    user["_passwordHash"] = "secret";
+    dcCache().update(user);
+
+    inDirectory(change(dn, "displayName", "Later") + "sam.rename('" + dn + "', '" + later + "')");
+    age();
+    EXPECT_THAT(byDisplayName(), IsEmpty());
+    EXPECT_EQ(dnOf(fetch(dn)), "");
+    const ADObject cached = find(user.guid(), userAttributes(), cacheOnlyOps);
+    EXPECT_EQ(dnOf(cached), later);
+    EXPECT_EQ(cached.getString("_passwordHash"), "secret");
+}
+
+// Samba closes the connection on which it gets such a request.
+TEST_F(CachingBinding, AsksNoControllerForAnImpossiblyLongName) {
+    dcBinding()->connect();
+    const std::string name(300'000, 'x');
+    for (const std::string& form : {name, name + "@corp.test", "CN=" + name + ",DC=corp,DC=test"})
+        EXPECT_EQ(dnOf(findPrincipal(form, UnixOnly::no, defaultOps)), "");
+    EXPECT_TRUE(dcBinding()->isConnected());
 }
 
 // Any local user can have a name of this form looked up.
@@ -413,6 +489,16 @@ TEST_F(CachingBinding, PagesOnItsOwnConnectionWhenNoSlotIsFree) {
 
     setShuttingDown(true);
     EXPECT_THROW(walk(some), SystemException);
+}
+
+TEST_F(CachingBinding, PagesOnItsStandingConnectionWhenItGetsNoOther) {
+    dcBinding()->connect();
+    outputOf(
+        "nft 'table ip full { chain out { type filter hook output priority 0; tcp dport 389 tcp "
+        "flags & (syn | ack) == syn reject with tcp reset; }; }'");
+    EXPECT_EQ(walk(people("(sAMAccountName=user00*)")).size(), 99u);
+    outputOf("nft delete table ip full");
+    EXPECT_TRUE(dcBinding()->isConnected());
 }
 
 TEST_F(CachingBinding, ShowsItsOwnChangesAtOnce) {

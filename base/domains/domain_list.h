@@ -18,6 +18,7 @@ enum class TrustType : int { unknown = 0, downlevel = 1, uplevel = 2, mit = 3, d
 inline constexpr int TRUST_QUARANTINED = 0x4;
 inline constexpr int TRUST_FOREST_TRANSITIVE = 0x8;
 inline constexpr int TRUST_WITHIN_FOREST = 0x20;
+inline constexpr int TRUST_TREAT_AS_EXTERNAL = 0x40;
 
 // The SID that stands in the entries of Kerberos realms, which have none of their own.
 const SID& placeholderSid();

@@ -105,11 +105,14 @@ ADObject findByCanonicalName(const std::string& name, std::string_view category,
     if (has(ops, CacheOps::read | CacheOps::cacheOnly)) return nullptr;
 
     const BindingPtr binding = bindingOf(substringBefore(name, "/"));
-    const std::string dn = binding ? dnFromCanonical(name, *binding, std::string(category)) : "";
+    const AttrList attributes = getAttributesForCategory(category);
+    const std::string dn =
+        binding ? dnFromCanonical(name, *binding, std::string(category),
+                                  {.ofDomain = *getAllAttrs(), .ofObject = *attributes})
+                : "";
     if (dn.empty()) {
         LOG(logger, DEBUG, "Can't find object '%s'", name.c_str());
-    } else if (const ADObject found = binding->fetch(dn, *getAttributesForCategory(category), ops);
-               isUsable(found)) {
+    } else if (const ADObject found = binding->fetch(dn, *attributes, ops); isUsable(found)) {
         return found;
     }
     return rememberMiss(category, PN::AD_CANONICALNAME, name, ops);

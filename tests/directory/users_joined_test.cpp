@@ -1,6 +1,7 @@
 // Finds the Unix users and groups of the sample zones.
 #include <fstream>
 
+#include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/file_time.h"
@@ -123,6 +124,33 @@ add_user("sam"); user_profile("sam", "sam", 6000))");
             EXPECT_TRUE(isAdmin(user));
         }
     }
+}
+
+TEST_F(Users, StayWholeWhenTheyAreSearchedByCanonicalName) {
+    startAgent();
+    const ADObject ann = findUserByName("ann");
+    ann["_passwordHash"] = "secret";
+    dcCache().update(ann);
+    EXPECT_FALSE(isUsable(findUserByName("corp.test/nowhere/ann")));
+    EXPECT_EQ(passwdEntryByName("corp.test/Staff/ann"), passwdEntry(ann));
+    EXPECT_EQ(groupEntryByName("corp.test/nowhere/staff"), "");
+    goOffline();
+    EXPECT_EQ(passwdEntryByName("ann"), passwdEntry(ann));
+    EXPECT_EQ(findUserByName("ann").getString("_passwordHash"), "secret");
+}
+
+TEST_F(Users, AreUnknownInAnOutageOnceTheControllerHasDeniedThem) {
+    editZones(R"(add_user("kim"); user_profile("ukim", "kim", 8300))");
+    ShiftedClock clock;
+    configure("quorad.cache.expires: 60\n");
+    startAgent();
+    const ADObject kim = findUserByName("ukim");
+    ASSERT_TRUE(isUsable(kim));
+    editZones(R"(sam.delete(profile_dn("User", "ukim")); sam.delete(account("kim").dn))");
+    clock.advance(std::chrono::seconds(70));
+    EXPECT_FALSE(isUsable(findUserByName("kim@corp.test")));
+    goOffline();
+    EXPECT_FALSE(isUsable(dcCache().fetch(kim.guid())));
 }
 
 TEST_F(Users, GetNoRootAndNoSecondLineFromAZone) {

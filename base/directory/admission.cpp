@@ -1,0 +1,204 @@
+// How VEDezurBinding lets an object that has just come from the directory into the cache, and what
+// becomes of a cached copy that the directory has contradicted.
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/cache/no_cache_mode.h"
+#include "base/cache/object_helper.h"
+#include "base/cache/warmed_cache.h"
+#include "base/directory/ad_object_helper.h"
+#include "base/directory/caching_binding.h"
+#include "base/directory/foreign_objects.h"
+#include "base/directory/wanted_attributes.h"
+#include "base/domains/domain_list.h"
+#include "base/domains/joined_domain.h"
+#include "base/domains/name_parsing.h"
+#include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
+#include "base/foundation/exception.h"
+#include "base/foundation/logger.h"
+#include "base/locate/exclusions.h"
+
+namespace zorv {
+
+namespace {
+
+LogCategory logger("base.bind.cache");
+
+// Whether an account may log on follows from these, so a controller's answer about them always
+// counts.
+constexpr const char* ACCOUNT_STATE[] = {
+    PN::AD_USERACCOUNTCONTROL, PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED,
+    PN::AD_ACCOUNTEXPIRES,     PN::AD_LOCKOUTTIME,
+    PN::AD_LOGONHOURS,         PN::AD_USERWORKSTATIONS};
+
+constexpr std::chrono::minutes WARNING_INTERVAL{1};
+
+bool isAccountOrGroup(const ADObject& object) {
+    const std::string category = object.category();
+    return category == AD_USER_CATEGORY || category == AD_COMPUTER_CATEGORY ||
+           category == AD_GROUP_CATEGORY;
+}
+
+// Whether `asked` contains every name in `needed`. An empty list asks for every attribute.
+bool asksForAll(const AttributeList& asked, const AttributeList& needed) {
+    return asked.empty() || std::ranges::all_of(needed, [&](const std::string& name) {
+               return listContains(asked, name, Case::ignored);
+           });
+}
+
+// Whether the configuration excludes the account itself, and not just a domain that the preparation
+// has asked about.
+bool isExcluded(const ADObject& account) {
+    const std::string domain = DN::domainFromDN(account.dn());
+    const std::string principal = account.getString(PN::ZORV_USERPRINCIPALNAME);
+    const size_t at = principal.rfind('@');
+    return isDomainBlocked(domain) || isUpnBlocked(domain) ||
+           (at != principal.npos && isUpnBlocked(principal.substr(at + 1)));
+}
+
+// Every look-up of the account may end here, so most of them are logged for developers only.
+void warnOfFailedPreparation(const ADObject& object, const ZORVException& error) {
+    static std::atomic<Clock::Monotonic> nextWarning{};
+    const char* const text = "Keeping what is known about %s, because it cannot be prepared: %s";
+    const Clock::Monotonic now = monotonicNow();
+    if (now < nextWarning.load()) {
+        LOG(logger, DEBUG, text, object.dn().c_str(), error.what());
+        return;
+    }
+    nextWarning = now + WARNING_INTERVAL;
+    LOG(logger, WARN, text, object.dn().c_str(), error.what());
+}
+
+// Whether controllers accept SIDs of other domains from this foreign domain, as they do while
+// accounts are being migrated. The trust with a forest holds for all of its domains.
+bool isTrustedWithOtherSids(const std::string& domain, const DomainList& domains) {
+    return std::ranges::any_of(domains, [&](const DomainInfo& trust) {
+        const bool isFiltered =
+            (trust.trustAttributes & TRUST_QUARANTINED) ||
+            ((trust.trustAttributes & (TRUST_FOREST_TRANSITIVE | TRUST_WITHIN_FOREST)) &&
+             !(trust.trustAttributes & TRUST_TREAT_AS_EXTERNAL));
+        return trust.foreign && !isFiltered &&
+               (equalNoCase(domain, trust.name) ||
+                lower(domain).ends_with("." + lower(trust.name)));
+    });
+}
+
+// Removes the former SIDs that belong to our own forest from an object of a foreign domain. Its
+// administrators can write any SID there, and the object would pass for the account that has it.
+// Controllers filter such SIDs out of tickets in the same way.
+void dropForgedSids(const ADObject& object, const std::string& domain) {
+    if (object.isNull() || !object.attributeExists(PN::AD_SIDHISTORY, true) ||
+        isForeignDomain(domain) != Foreign::yes)
+        return;
+    const DomainListPtr domains = getDomainList();
+    if (isTrustedWithOtherSids(domain, *domains)) return;
+    const JoinedDomainPtr joined = joinedDomain();
+    const auto isOurs = [&](const std::string& value) {
+        const SID owner = SID(value).domainSID();
+        const DomainInfo* entry = domains->find(owner);
+        return (joined && owner == joined->domainSid) || (entry && !entry->foreign);
+    };
+    ADAttribute::Values sids = object[PN::AD_SIDHISTORY].getValues();
+    if (std::erase_if(sids, isOurs) == 0) return;
+    LOG(logger, WARN, "Ignoring former SIDs of %s, which belong to our own forest",
+        object.dn().c_str());
+    object[PN::AD_SIDHISTORY] = std::move(sids);
+    object[PN::AD_SIDHISTORY].setClean();
+}
+
+}  // namespace
+
+bool VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
+                           const WantedAttributes& wanted, CacheOps ops) {
+    wanted.mark(fresh);
+    const bool hasPrevious = isUsable(previous) && previous.guid() == fresh.guid();
+    return prepareOrKeep(fresh, hasPrevious ? wanted.adapt(previous) : nullptr, wanted, ops);
+}
+
+bool VEDezurBinding::prepareOrKeep(ADObject& fresh, const ADObject& previous,
+                                   const WantedAttributes& wanted, CacheOps ops) {
+    dropForgedSids(fresh, getDomain());
+    dropForgedSids(previous, getDomain());
+    const ADObject answer = fresh;
+    try {
+        prepare(fresh, previous, ops);
+        return true;
+    } catch (const ZORVException& error) {
+        if (previous.isNull() || !isAccountOrGroup(previous)) throw;
+        if (isBlockedName(error) && isExcluded(answer)) {
+            m_cache.flush(previous);
+            throw;
+        }
+        if (!wanted.areCoveredBy(previous)) throw;
+        warnOfFailedPreparation(previous, error);
+    }
+    fresh = previous.clone();
+    std::vector<std::string> renewed;
+    for (const char* name : ACCOUNT_STATE) {
+        if (!cachedAttributesCover(answer, {name})) continue;
+        if (!answer.copyAttribute(fresh, name)) fresh.erase(name);
+        renewed.emplace_back(name);
+    }
+    if (has(ops, CacheOps::store))
+        m_cache.storeUpdateAttrs(fresh, renewed, ZorvCache::Indexes::keep);
+    completeUser(fresh, ops);
+    return false;
+}
+
+void VEDezurBinding::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
+    if (has(ops, CacheOps::unprepared))
+        return ObjectHelper::instance().preserveLocalAttrs(fresh, previous, ops);
+    if (has(ops, CacheOps::prepareFromCache) && !NoCacheMode::isSet()) {
+        ADObject prepared = fresh.clone();
+        m_helper.prepare(prepared, previous, cacheOnlyOps);
+        if (!WarmedCache::isLost()) {
+            fresh = prepared;
+            return;
+        }
+    }
+    m_helper.prepare(fresh, previous, without(ops, CacheOps::prepareFromCache));
+}
+
+bool VEDezurBinding::storeUnlessPartial(const ADObject& fresh, const ADObject& previous,
+                                        const WantedAttributes& wanted) {
+    if (!getFlags() && isUsable(previous) && isAccountOrGroup(previous)) {
+        const AttrList whole = getAttributesForCategory(previous.category());
+        if (cachedAttributesMatch(previous, *whole) && !cachedAttributesMatch(fresh, *whole) &&
+            !asksForAll(wanted.names(), *whole)) {
+            const bool hasChanged =
+                fresh.attributeExists(PN::AD_USNCHANGED, true) && previous.adUsnChanged(fresh);
+            if (hasChanged) expire(previous);
+            return false;
+        }
+    }
+    m_cache.store(fresh);
+    return true;
+}
+
+void VEDezurBinding::expire(const ADObject& cached) {
+    cached.setExpireTime(wallSeconds());
+    m_cache.storeUpdateAttrs(cached, {PN::ZORV_OBJECTEXPIRETIME}, ZorvCache::Indexes::keep);
+}
+
+void VEDezurBinding::readAgain(const ADObject& cached) {
+    if (cached.isNull()) return;
+    const Guid guid = cached.guid();
+    if (getFlags() || !isUsable(cached) || !isAccountOrGroup(cached) || isPlaceholder(cached) ||
+        cacheKey(cached) != guid)
+        return m_cache.flush(cached);
+    // The preparation may look up the very name that has led here.
+    thread_local std::vector<Guid> underWay;
+    if (std::ranges::count(underWay, guid) > 0) return;
+    expire(cached);
+    underWay.push_back(guid);
+    try {
+        fetch(guid.toDN(), *getAttributesForCategory(cached.category()), defaultOps);
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "Cannot read %s again: %s", cached.dn().c_str(), error.what());
+    }
+    underWay.pop_back();
+}
+
+}  // namespace zorv
