@@ -2,10 +2,7 @@
 // search beside ldapsearch.
 
 #include <db.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
-#include <atomic>
 #include <random>
 
 #include "base/agent/agent.h"
@@ -14,19 +11,7 @@
 #include "base/directory/paged_search_data.h"
 #include "base/dns/test_daemon.h"
 #include "bench/ratio.h"
-
-static std::atomic<int> syncs;
-
-// These take the place of the C library's, also for Berkeley DB.
-extern "C" [[gnu::visibility("default")]] int fsync(int descriptor) {
-    ++syncs;
-    return static_cast<int>(syscall(SYS_fsync, descriptor));
-}
-
-extern "C" [[gnu::visibility("default")]] int fdatasync(int descriptor) {
-    ++syncs;
-    return static_cast<int>(syscall(SYS_fdatasync, descriptor));
-}
+#include "bench/syncs.h"
 
 namespace zorv {
 namespace {

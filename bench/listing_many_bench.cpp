@@ -11,6 +11,7 @@
 #include "bench/ldap_requests.h"
 #include "bench/plain_file.h"
 #include "bench/ratio.h"
+#include "bench/syncs.h"
 #include "tests/agent_console/account_entries.h"
 #include "tests/agent_console/stand_in_daemon.h"
 
@@ -52,7 +53,9 @@ void measureWarmListing() {
     constexpr int USERS = 20'000;
     const StandInDaemon daemon;
     daemon.awaitBackgroundWork();
+    syncs = 0;
     secondsForColdListing(USERS);
+    reportRatio("syncs for 100 users of a cold listing", syncs * 100.0 / USERS, Limit::atMost, 1);
     const int before = ldapRequests;
     listPasswd(USERS);
     rusage usage;
