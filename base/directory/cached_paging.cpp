@@ -223,7 +223,11 @@ private:
         const std::shared_ptr<ADHealingBinding> own = pagingBinding();
         if (!own) return m_binding.ADHealingBinding::pagedSearch(m_pageSize, directoryRequest());
         try {
-            return own->pagedSearch(m_pageSize, directoryRequest());
+            PagedObjectList first = own->pagedSearch(m_pageSize, directoryRequest());
+            if (own->getServer() == m_binding.getServer()) return first;
+            // Another controller may lack changes that the main binding has already seen, such as
+            // the withdrawal of a role whose time a load of the roles has just read.
+            LOG(logger, DEBUG, "%s takes no further connection", m_binding.getServer().c_str());
         } catch (const ZORVException& error) {
             if (own->isAvailable()) throw;
             LOG(logger, DEBUG, "No further connection to %s: %s", m_binding.getServer().c_str(),
