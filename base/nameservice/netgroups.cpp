@@ -5,6 +5,7 @@
 
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
+#include "base/directory/outages.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -13,6 +14,7 @@
 #include "base/foundation/result_codes.h"
 #include "base/ldap/errors.h"
 #include "base/membership/group_members.h"
+#include "base/membership/member_lists.h"
 #include "base/nameservice/netgroup_helper.h"
 #include "base/schemas/netgroup_triple.h"
 #include "base/users/attributes.h"
@@ -81,6 +83,20 @@ ADObject netgroupOfGroup(const std::string& groupName, CacheOps ops) {
     return isFresh(cached, ops) ? cached : remakeNetgroup(groupName, cached, ops);
 }
 
+// Like `netgroupOfGroup`, for a group that another netgroup names. Also returns a null object when
+// another domain than the host's own can't be asked about the group, so that the other members are
+// served. Each expansion tries again.
+ADObject netgroupOfMember(const std::string& groupName, CacheOps ops) {
+    try {
+        return netgroupOfGroup(groupName, ops);
+    } catch (const ZORVException& error) {
+        if (!isOtherDomainsFailure(error)) throw;
+        LOG(logger, INFO, "Can't create netgroup from AD group %s: %s", groupName.c_str(),
+            error.what());
+        return nullptr;
+    }
+}
+
 // A netgroup may have been moved to another zone, or a nearer zone may have got a map of its own.
 bool isInThisHostsMap(const ADObject& netgroup) {
     return equalNoCase(DN::parent(netgroup.dn()),
@@ -120,7 +136,7 @@ private:
         // Directory groups are resolved by their own names, since the cache may have dropped their
         // made-up netgroups.
         for (const std::string& group : netgroup[PN::ZORV_NGRADGROUPS])
-            if (const ADObject member = netgroupOfGroup(group, m_ops);
+            if (const ADObject member = netgroupOfMember(group, m_ops);
                 isUsable(member) && m_seen.insert(nameOf(member)).second)
                 m_open.push_back(member);
         for (const std::string& name : netgroup[PN::ZORV_NGRMEMBERGROUPS]) {
@@ -179,14 +195,23 @@ std::string makeNetgroupName(std::string_view groupName) {
     return name;
 }
 
+// Fetches a missing or expired member list now. If an expired one were left to the background, the
+// old members would stay in the netgroup for its whole cache age.
+static void refreshMembers(const ADObject& group) {
+    if (_chkMemberRefresh(group, defaultOps, MemberSide::unixNames) == MemberState::upToDate)
+        return;
+    BaseException failure("The members of " + group.dn() + " cannot be looked up",
+                          result::NETWORK_ERROR);
+    try {
+        fetchGroupUsers(group, defaultOps);
+    } catch (const ZORVException& error) {
+        failure.setDomain(error.domain());
+    }
+    if (!hasMemberList(group, MemberSide::unixNames)) throw failure;
+}
+
 std::vector<std::string> groupToTriples(const ADObject& group) {
-    // An expired member list is fetched now. If that were left to the background, the old members
-    // would stay in the netgroup for its whole cache age.
-    if (_chkMemberRefresh(group, defaultOps, MemberSide::unixNames) == MemberState::expired)
-        refreshGroupUsers(group, defaultOps);
-    if (!checkMembershipRefresh(group, defaultOps))
-        throw BaseException("The members of " + group.dn() + " cannot be looked up",
-                            result::NETWORK_ERROR);
+    refreshMembers(group);
     fetchGroupComputers(group, defaultOps);
 
     const ADAttribute& users = group[PN::ZORV_MEMBERS];
@@ -234,7 +259,7 @@ void createADNetgroups(const ADObject& netgroup, CacheOps ops) {
         // might recurse into this function.
         const ADObject cached = helper().cached(makeNetgroupName(group));
         const ADObject member =
-            isUsable(cached) && !isMadeUp(cached) ? cached : netgroupOfGroup(group, ops);
+            isUsable(cached) && !isMadeUp(cached) ? cached : netgroupOfMember(group, ops);
         if (isUsable(member)) netgroup[PN::ZORV_NGRMEMBERGROUPS] += nameOf(member);
     }
     sortUniqueValues(netgroup, PN::ZORV_NGRMEMBERGROUPS);

@@ -1,8 +1,14 @@
+#include "base/agent/ageing.h"
+#include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/dns/test_clock.h"
 #include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
+#include "base/nameservice/netgroups.h"
+#include "base/schemas/test_sample_zones.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/find.h"
+#include "tests/agent_console/map_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 
@@ -28,6 +34,8 @@ unix_user("olga", 12001, "foreign:True", "upn:olga@other.test", account_sid="%1$
                         olga.c_str(), visitors.c_str()));
     }
 
+    ~ForeignMembers() override { stopAgent(); }
+
     static Texts groupsOf(const std::string& sid) {
         const ADObject user = find(SID(sid), *getUserAttributes(), defaultOps);
         fetchGroups(user, defaultOps);
@@ -35,6 +43,7 @@ unix_user("olga", 12001, "foreign:True", "upn:olga@other.test", account_sid="%1$
     }
 
     static inline std::string olga, otto, visitors;
+    ShiftedClock m_clock;
     const Texts localGroups = withAccounts("print(sid('callers'), sid('all-callers'))");
 };
 
@@ -63,6 +72,37 @@ TEST_F(ForeignMembers, AreNotLeftOutWhileTheirForestIsDown) {
     EXPECT_FALSE(checkMembershipRefresh(group, defaultOps));
     fetchGroups(user, defaultOps);
     EXPECT_FALSE(groupsAreKnown(user));
+}
+
+TEST_F(ForeignMembers, AreMissingFromNetgroupsOnlyWhileTheirForestIsDown) {
+    addForeignGroup("rowers", "olga");
+    applyLdif("dn: CN=mixed,CN=netgroup,CN=NisMaps," + sampleZoneDN("classic") +
+              "\nobjectClass: classStore\ndescription: mixed\nadminDescription: (alpha,,) "
+              "staff@corp.test rowers@other.test");
+    const auto triples = [] {
+        const ADObject netgroup = findNetgroupByName("mixed");
+        expandTriples(netgroup);
+        return valuesIn(netgroup, "_ngrAllTriples");
+    };
+    const Texts ours{"(-,ann,)", "(-,bob,)", "(-,cy,)", "(alpha,,)"};
+    const Texts all{"(-,ann,)", "(-,bob,)", "(-,cy,)", "(-,olga,)", "(alpha,,)"};
+    startAgent();
+    stopController("DC3");
+    EXPECT_EQ(triples(), ours);
+    EXPECT_EQ(listMap("netgroup").size(), 7u);
+    EXPECT_EQ(findNetgroupsByTriple("", "(alpha,,)").size(), 2u);
+
+    startController("DC3");
+    m_clock.advance(std::chrono::minutes(5));
+    ageBindings();
+    EXPECT_EQ(triples(), all);
+
+    stopController("DC3");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_EQ(triples(), all);
+
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_EQ(triples(), ours);
 }
 
 TEST_F(ForeignMembers, BehindAOneWayTrustAreKnownByTheirZoneData) {
