@@ -7,8 +7,12 @@
 #include "base/autozone/settings.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
+#include "base/directory/deferred_failure.h"
 #include "base/directory/find.h"
+#include "base/directory/outages.h"
+#include "base/directory/paged_search_data.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
@@ -17,6 +21,7 @@
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "base/zones/walk_failures.h"
 #include "safe/clock.h"
 
@@ -39,17 +44,42 @@ std::string sidOf(const ADObject& account) { return account.sid().toMSString(); 
                         result::NETWORK_ERROR);
 }
 
-// Looks up the accounts that `names` stand for and stores their SIDs in the list's scope marker. It
-// stops after `limit` accounts; 0 means no limit.
-ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
+// Called from a catch block. Remembers the failure of another domain than the host's own, so that
+// the rest of a list is still used, and rethrows any other failure.
+void deferOutage(const ZORVException& error, DeferredFailure& outage) {
+    if (!isOtherDomainsFailure(error)) throw;
+    LOG(logger, DEBUG, "Going on without the domain %s: %s", error.domain().c_str(), error.what());
+    outage.keepCurrent();
+}
+
+// Returns a null object when the configuration excludes the name's domain.
+ADObject findNamed(const std::string& name, const char* category) {
+    try {
+        return findUserGroupObject(name, category, defaultOps);
+    } catch (const BaseException& error) {
+        if (!isBlockedName(error)) throw;
+        return nullptr;
+    }
+}
+
+// Looks up the accounts that `names` stand for and stores their SIDs in the list's scope marker,
+// unless a domain could not be asked. It stops after `limit` accounts; 0 means no limit.
+ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, DeferredFailure& outage) {
     const bool areUsers = kind == ScopeKind::users;
     ADObjectList accounts;
     ScopeMarker marker{.populated = limit == 0};
+    bool askedAll = true;
     for (const std::string& name : names) {
         if (limit != 0 && std::ssize(accounts) >= limit) break;
         throwIfShuttingDown();
-        const ADObject account =
-            findUserGroupObject(name, areUsers ? AD_USER_CATEGORY : AD_GROUP_CATEGORY, defaultOps);
+        ADObject account(nullptr);
+        try {
+            account = findNamed(name, areUsers ? AD_USER_CATEGORY : AD_GROUP_CATEGORY);
+        } catch (const ZORVException& error) {
+            deferOutage(error, outage);
+            askedAll = false;
+            continue;
+        }
         if (account.isNull()) {
             LOG(logger, INFO, "Unable to find %s with name '%s'.", areUsers ? "user" : "group",
                 name.c_str());
@@ -59,19 +89,25 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit) {
         }
     }
     const ScopeMarker stored = getScopeMarker(kind, names);
-    if (stored.sids != marker.sids || stored.populated != marker.populated)
+    if (askedAll && (stored.sids != marker.sids || stored.populated != marker.populated))
         storeScopeMarker(kind, names, marker);
     return accounts;
 }
 
 // Returns the groups of the scope marker. Returns nothing when the marker is incomplete, or when
 // one of its groups has been deleted or renamed, since another group may have the name by now.
-std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
+std::optional<ADObjectList> groupsOfMarker(const ValueList& names, DeferredFailure& outage) {
     const ScopeMarker marker = getScopeMarker(ScopeKind::groupsOfUsers, names);
     if (!marker.populated) return std::nullopt;
     ADObjectList groups;
     for (const std::string& sid : marker.sids) {
-        const ADObject group = find(SID(sid), *getGroupAttributes(), defaultOps);
+        ADObject group(nullptr);
+        try {
+            group = find(SID(sid), *getGroupAttributes(), defaultOps);
+        } catch (const ZORVException& error) {
+            deferOutage(error, outage);
+            continue;
+        }
         if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) {
             LOG(logger, INFO,
                 "Unable to find group with sid '%s' in AD. All users in this group are not "
@@ -85,10 +121,10 @@ std::optional<ADObjectList> groupsOfMarker(const ValueList& names) {
     return groups;
 }
 
-ADObjectList securityGroupsNamed(const ValueList& names) {
+ADObjectList securityGroupsNamed(const ValueList& names, DeferredFailure& outage) {
     if (names.empty()) return {};
-    std::optional<ADObjectList> groups = groupsOfMarker(names);
-    if (!groups) groups = resolve(ScopeKind::groupsOfUsers, names, 0);
+    std::optional<ADObjectList> groups = groupsOfMarker(names, outage);
+    if (!groups) groups = resolve(ScopeKind::groupsOfUsers, names, 0, outage);
     std::erase_if(*groups, [](const ADObject& group) {
         if (groupTypeOf(group) & GROUP_TYPE_SECURITY) return false;
         LOG(logger, INFO, "Group '%s' was skipped because this is a distribution group",
@@ -113,21 +149,48 @@ void requireMemberSids(const ADObject& group) {
     if (!hasMemberList(group, MemberSide::directory)) throwMembersUnknown(group);
 }
 
-bool isPrimaryGroupOf(const ADObject& user, const ADObject& group) {
-    return user.sid().domainSID() == group.sid().domainSID() &&
-           user.getUInt(PN::AD_PRIMARYGROUPID, 0) == group.sid().rid();
+// Whether the users whose primary group is nested in an allowed group are let in. Those whose
+// primary group is the allowed group itself always are.
+bool countsNestedPrimaryGroups() {
+    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false);
+}
+
+SID primaryGroupOf(const ADObject& user) {
+    SID sid = user.sid();
+    sid.setRid(user.getUInt(PN::AD_PRIMARYGROUPID, 0));
+    return sid;
+}
+
+bool isPrimaryGroupNestedIn(const ADObject& group, const ADObject& user) {
+    if (!countsNestedPrimaryGroups() || group[PN::ZORV_SUBGROUPS].empty() ||
+        !user.attributeExists(PN::AD_PRIMARYGROUPID, true))
+        return false;
+    const ADObject primary = find(primaryGroupOf(user), *getGroupAttributes(), defaultOps);
+    return isUsable(primary) && hasValue(group, PN::ZORV_SUBGROUPS, primary.dn());
 }
 
 bool isMember(const ADObject& user, const ADObject& group) {
-    if (isPrimaryGroupOf(user, group)) return true;
+    if (primaryGroupOf(user) == group.sid()) return true;
     requireMemberSids(group);
-    return std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user));
+    return std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user)) ||
+           isPrimaryGroupNestedIn(group, user);
 }
 
 bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
-    if (std::ranges::none_of(securityGroupsNamed(names),
-                             [&](const ADObject& group) { return isMember(user, group); }))
+    DeferredFailure outage;
+    const auto admits = [&](const ADObject& group) {
+        try {
+            return isMember(user, group);
+        } catch (const ZORVException& error) {
+            deferOutage(error, outage);
+            return false;
+        }
+    };
+    if (std::ranges::none_of(securityGroupsNamed(names, outage), admits)) {
+        // The user may belong to a group that could not be asked about.
+        outage.rethrow();
         return false;
+    }
     LOG(logger, DEBUG, "AD User %s(sid:%s) is allowed in AutoZone.",
         user.getString(PN::AD_SAMACCOUNTNAME).c_str(), sidOf(user).c_str());
     return true;
@@ -149,6 +212,53 @@ bool admit(const ADObject& account, const ExtSchema::PopulateObserver& observer)
     if (observer) observer(prepared);
     return true;
 }
+
+// The walk over all allowed users. It ends after `limit` users; 0 means no limit.
+class Population final {
+public:
+    Population(int limit, const ExtSchema::PopulateObserver& observer)
+        : m_limit(limit), m_observer(observer) {}
+
+    bool isFull() const { return m_limit != 0 && std::ssize(m_found) >= m_limit; }
+
+    void add(const ADObject& user) {
+        if (!isFull() && isUsable(user) && !m_found.contains(sidOf(user)) &&
+            admit(user, m_observer))
+            m_found.insert(sidOf(user));
+    }
+
+    void addMembersOf(const ADObject& group) {
+        if (!getUsersInGroup(group)) throwMembersUnknown(group);
+        for (const std::string& sid : group[PN::ZORV_EXPANDEDADMEMBERS])
+            add(dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid))));
+        // With that setting, the list above has the users whose primary group is `group` itself.
+        if (!countsNestedPrimaryGroups()) return addPrimaryMembersOf(group);
+        for (const std::string& dn : group[PN::ZORV_SUBGROUPS])
+            if (const ADObject nested = find(dn, *getGroupAttributes(), defaultOps);
+                isUsable(nested))
+                addPrimaryMembersOf(nested);
+    }
+
+private:
+    // The directory doesn't list these among the group's members.
+    void addPrimaryMembersOf(const ADObject& group) {
+        if (isFull()) return;
+        LdapPagedSearchData2 users(
+            configuredPageSize(), getBinding(DN::domainFromDN(group.dn())),
+            {.filter = VS("(&(objectCategory=person)(objectClass=user)(primaryGroupID=%u))",
+                          group.sid().rid()),
+             .attributes = *getUserAttributes()},
+            refreshOps);
+        for (ADObject user(nullptr); !isFull() && !(user = users.nextObject()).isNull();) {
+            throwIfShuttingDown();
+            add(user);
+        }
+    }
+
+    const int m_limit;
+    const ExtSchema::PopulateObserver& m_observer;
+    std::set<std::string> m_found;
+};
 
 }  // namespace
 
@@ -176,28 +286,28 @@ bool AllowLists::admitsMembersOf(const ADObject& group) const {
 }
 
 void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& observer) const {
-    std::set<std::string> found;
-    const auto isFull = [&] { return limit != 0 && std::ssize(found) >= limit; };
-    for (const ADObject& user : resolve(ScopeKind::users, *m_users, limit))
-        if (admit(user, observer)) found.insert(sidOf(user));
-
-    for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers)) {
-        if (isFull()) break;
-        if (!getUsersInGroup(group)) throwMembersUnknown(group);
-        for (const std::string& sid : group[PN::ZORV_EXPANDEDADMEMBERS]) {
-            if (isFull() || found.contains(sid)) continue;
-            const ADObject member =
-                dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid)));
-            if (admit(member, observer)) found.insert(sid);
+    DeferredFailure outage;
+    Population population(limit, observer);
+    for (const ADObject& user : resolve(ScopeKind::users, *m_users, limit, outage))
+        population.add(user);
+    for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers, outage)) {
+        if (population.isFull()) break;
+        try {
+            population.addMembersOf(group);
+        } catch (const ZORVException& error) {
+            deferOutage(error, outage);
         }
     }
-    if (isFull()) warnOfLimit(DSObjectType_User, limit);
+    if (population.isFull()) warnOfLimit(DSObjectType_User, limit);
+    outage.rethrow();
 }
 
 void AllowLists::populateGroups(int limit, const ExtSchema::PopulateObserver& observer) const {
-    const ADObjectList groups = resolve(ScopeKind::groups, *m_groups, limit);
+    DeferredFailure outage;
+    const ADObjectList groups = resolve(ScopeKind::groups, *m_groups, limit, outage);
     for (const ADObject& group : groups) admit(group, observer);
     if (limit != 0 && std::ssize(groups) >= limit) warnOfLimit(DSObjectType_Group, limit);
+    outage.rethrow();
 }
 
 void AllowLists::expireEarlierDecisions() const {

@@ -78,34 +78,65 @@ std::string nameInFormat(const ADObject& account, NameFormat format) {
     return name;
 }
 
+// The cached account that has this Unix name; null when there is none.
+ADObject holderOf(const std::string& name, const std::string& category) {
+    const ADObject holder =
+        dcCache().fetch(helperForCategory(category)->getIDLookUp()->indexOf(name));
+    return isUsable(holder) && holder.getString(PN::ZORV_UNIXNAME) == name ? holder : nullptr;
+}
+
+// Matches the accounts that get a Unix identity: enabled users and security groups. A disabled user
+// who has had one is in the cache.
+const char* identityFilter(const std::string& category) {
+    return category == AD_GROUP_CATEGORY ? "(groupType:1.2.840.113556.1.4.803:=2147483648)"
+                                         : "(!(userAccountControl:1.2.840.113556.1.4.803:=2))";
+}
+
 // Whether `account` is of a trusted domain, and its bare name belongs to an account of the joined
 // domain or to a cached account of a third one.
 bool isTakenInAnotherDomain(const ADObject& account, const std::string& name) {
     const std::string domain = DN::domainFromDN(account.dn()), category = account.category();
     if (!joinedDomain() || equalNoCase(domain, joinedDomainName())) return false;
-    const ADObject holder =
-        dcCache().fetch(helperForCategory(category)->getIDLookUp()->indexOf(name));
-    if (isUsable(holder) && holder.getString(PN::ZORV_UNIXNAME) == name &&
-        !equalNoCase(DN::domainFromDN(holder.dn()), domain))
+    if (const ADObject holder = holderOf(name, category);
+        !holder.isNull() && !equalNoCase(DN::domainFromDN(holder.dn()), domain))
         return true;
     const std::string filter =
-        VS("(&(objectCategory=%s)(sAMAccountName=%s))", category.c_str(),
-           DN::escapeLDAPString(account.getString(PN::AD_SAMACCOUNTNAME)).c_str());
+        VS("(&(objectCategory=%s)(sAMAccountName=%s)%s)", category.c_str(),
+           DN::escapeLDAPString(account.getString(PN::AD_SAMACCOUNTNAME)).c_str(),
+           identityFilter(category));
     // Preparing the namesake might come back to this account.
     return !dcBinding()
                 ->search({.filter = filter, .attributes = *getMinimalAttrs()}, CacheOps::unprepared)
                 .empty();
 }
 
-}  // namespace
-
-std::string genUnixName(const ADObject& account) {
+std::string uniqueName(const ADObject& account) {
     const NameFormat format = nameFormat();
     const std::string name = nameInFormat(account, format);
     if (format != NameFormat::sam || !isTakenInAnotherDomain(account, name)) return name;
     LOG(logger, INFO, "The Unix name of %s includes its domain, since '%s' is taken",
         account.dn().c_str(), name.c_str());
     return nameInFormat(account, NameFormat::ntlm);
+}
+
+// Two names of one domain can become one when characters are replaced or cut off. An account that
+// was renamed or made anew has left its own name in the cache, which is no reason to warn.
+void warnIfShared(const std::string& name, const ADObject& account) {
+    const ADObject holder = holderOf(name, account.category());
+    if (holder.isNull() || holder.guid() == account.guid() ||
+        equalNoCase(holder.getString(PN::AD_SAMACCOUNTNAME),
+                    account.getString(PN::AD_SAMACCOUNTNAME)))
+        return;
+    LOG(logger, WARN, "%s and %s have the same Unix name '%s'; it leads to only one of them",
+        account.dn().c_str(), holder.dn().c_str(), name.c_str());
+}
+
+}  // namespace
+
+std::string genUnixName(const ADObject& account) {
+    std::string name = uniqueName(account);
+    warnIfShared(name, account);
+    return name;
 }
 
 std::string accountNameIn(const std::string& unixName) {

@@ -6,6 +6,7 @@
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/ntlm_domain_map.h"
+#include "base/foundation/test_log.h"
 #include "base/schemas/test_sample_zones.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
@@ -224,6 +225,44 @@ TEST_F(AutoZone, ShutsOutAGroupThatIsTakenOffTheAllowList) {
     withAccounts("leave('later', 'dee'); join('later', 'developers')");
     m_clock.advance(2h);
     EXPECT_THAT(admitted(), UnorderedElementsAre("ann", "bob", "cy"));
+}
+
+TEST_F(AutoZone, ListsTheMembersByPrimaryGroupThatItAdmits) {
+    withAccounts("group('everybody', GLOBAL, 'Domain Users')");
+    const struct {
+        std::string settings;
+        bool admitsAll;
+    } cases[] = {
+        {"auto.schema.allow.groups: Domain\\ Users", true},
+        {"auto.schema.allow.groups: everybody", false},
+        {"quorad.get.primarygroup.membership: true", true},
+        {"auto.schema.allow.groups: Domain\\ Users", true},
+    };
+    for (const auto& [settings, admitsAll] : cases) {
+        configure(settings);
+        startAgent("auto");
+        dcCache().flush(ZorvCache::Force::yes);
+        const Texts all{"administrator", "ann", "bob", "cy", "dee", "eve"};
+        EXPECT_THAT(checkedListing(DSObjectType_User),
+                    testing::UnorderedElementsAreArray(admitsAll ? all : Texts()))
+            << settings;
+        dcCache().flush(ZorvCache::Force::yes);
+        EXPECT_EQ(admitted().size(), admitsAll ? 5u : 0u) << settings;
+        stopAgent();
+    }
+}
+
+TEST_F(AutoZone, WarnsWhenTwoAccountsGetOneName) {
+    startAgent("auto");
+    const std::string sid = joinedDomain()->domainSid.toMSString();
+    const ADObject first = madeUpUser("zoe smith", sid + "-99998");
+    AutoSchema().makeExtendedObject(first, {});
+    dcCache().store(first);
+    const CapturedLog log("WARN");
+    AutoSchema().makeExtendedObject(first, {});
+    EXPECT_THAT(log.text(), Not(testing::HasSubstr("zoe_smith")));
+    AutoSchema().makeExtendedObject(madeUpUser("Zoe_Smith", sid + "-99999"), {});
+    EXPECT_THAT(log.text(), testing::HasSubstr("zoe_smith"));
 }
 
 TEST_F(AutoZone, ShutsOutAGroupWhoseNameGoesToAnother) {

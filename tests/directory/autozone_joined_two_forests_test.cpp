@@ -1,5 +1,8 @@
 // The zones without extension objects, automatic and SFU, on a host whose domain trusts another
 // forest.
+#include "base/agent/ageing.h"
+#include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/schemas/test_sample_zones.h"
@@ -10,7 +13,12 @@
 namespace zorv {
 namespace {
 
-using AutoZoneWithTrust = SampleAgentTest;
+class AutoZoneWithTrust : public SampleAgentTest {
+protected:
+    ~AutoZoneWithTrust() override { stopAgent(); }
+
+    ShiftedClock m_clock;
+};
 
 TEST_F(AutoZoneWithTrust, KeepsNamesakesApart) {
     const SID foreign(addForeignUser("ann"));
@@ -37,6 +45,44 @@ TEST_F(AutoZoneWithTrust, GivesAUserTheGroupsOfItsOwnDomain) {
     fetchGroups(otto, defaultOps);
     ASSERT_TRUE(refreshUnixGroups(otto));
     EXPECT_THAT(valuesIn(otto, "_unixGroups"), testing::Contains("rowers"));
+}
+
+TEST_F(AutoZoneWithTrust, NamesNoForeignAccountAfterOneWithoutIdentity) {
+    addForeignUser("olga");
+    addForeignGroup("skippers", "olga");
+    withAccounts("user('olga'); change('olga', 'userAccountControl', 514); group('skippers', 2)");
+    startAgent("auto");
+    EXPECT_EQ(passwdEntry(findUserByName("olga@other.test")).substr(0, 7), "olga:x:");
+    EXPECT_EQ(findGroupByName("skippers@other.test", PrivateGroups::exclude).getString("_UnixName"),
+              "skippers");
+
+    withAccounts("change('olga', 'userAccountControl', 512)");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_EQ(findUserByName("olga@other.test").getString("_UnixName"), "other+olga");
+}
+
+TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
+    addForeignUser("rita");
+    addForeignGroup("racers", "rita");
+    configure("auto.schema.allow.groups: racers@other.test, staff");
+    startAgent("auto");
+    stopController("DC3");
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_EQ(findUserByUnixName("ann").getString("_UnixName"), "ann");
+    EXPECT_THROW(findUserByUnixName("eve"), ZORVException) << "might be a racer";
+
+    startController("DC3");
+    m_clock.advance(std::chrono::minutes(5));
+    ageBindings();
+    EXPECT_EQ(findUserByName("rita@other.test").getString("_UnixName"), "rita");
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve")));
+
+    stopAgent();
+    configure("quorad.excluded.domains: other.test");
+    startAgent();
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_EQ(findUserByUnixName("ann").getString("_UnixName"), "ann");
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve")));
 }
 
 // Gives an account of the other forest the sample NIS domain and these lines of LDIF.
