@@ -32,6 +32,8 @@ std::vector<std::string> ProfileBatch::read(const std::vector<std::string>& name
             if (!isUsable(extension)) continue;
             targets.push_back(hasExtensions ? schema->getTargetDN(extension) : extension.dn());
             zone.byTarget[lower(targets.back())].push_back(extension);
+            // An account that is its own extension object inherits nothing from another zone.
+            if (!hasExtensions) continue;
             const UnixIdentity identity = identityFrom(*schema, extension, category);
             if (identity.id) inherited.ids.insert(*identity.id);
             if (!identity.name.empty()) inherited.names.insert(identity.name);
