@@ -1,10 +1,11 @@
 // Helps a look-up that asks several sources in turn. When a source fails, the look-up goes on with
 // the others; but if none finds the object, it must throw that failure instead of answering "not
-// found".
+// found". Likewise a list goes on without a domain that is down, and throws after its last entry.
 #pragma once
 
 #include <exception>
 
+#include "base/directory/outages.h"
 #include "base/domains/domain_queries.h"
 #include "base/foundation/exception.h"
 #include "base/object/object.h"
@@ -31,6 +32,15 @@ public:
     void keepCurrent() {
         if (!m_first) m_first = std::current_exception();
     }
+
+    // Remembers `error`, which is being handled, if it is another domain's failure. Throws it
+    // otherwise.
+    void keepOtherDomains(const ZORVException& error) {
+        if (!isOtherDomainsFailure(error)) throw;
+        keepCurrent();
+    }
+
+    explicit operator bool() const { return m_first != nullptr; }
 
     // Throws the first failure, if there was one.
     void rethrow() const {

@@ -2,6 +2,7 @@
 
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/find.h"
+#include "base/directory/outages.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
 #include "base/locate/thread_context.h"
@@ -35,8 +36,7 @@ public:
         LOG(logger, DEBUG, "Background cache population of %s starting...",
             getObjectTypeName(m_type).c_str());
         try {
-            if (!fetchList(status)) return;
-            refetchExpired();
+            if (fetchList(status)) refetchExpired();
         } catch (const std::exception& error) {
             LOG(logger, DEBUG, "Background cache population of %s failed: %s", m_key.c_str(),
                 error.what());
@@ -47,11 +47,13 @@ public:
 private:
     static constexpr std::chrono::seconds RETRY_DELAY{30};
 
-    // Returns whether the list was fetched.
+    // Returns whether there is a list whose objects may have expired. An earlier list is one also
+    // when it could not be fetched again, for instance because a domain that we trust is down.
     bool fetchList(MarkerStatus status) const {
         if (listingHelper(m_type)) {
-            const bool needsRoles = m_type != DSObjectType_Group && status == MarkerStatus::Expired;
-            return (!needsRoles || reloadRoles()) && populateCache(m_type);
+            const bool hasList = status == MarkerStatus::Expired;
+            if (hasList && m_type != DSObjectType_Group && !reloadRoles()) return false;
+            return populateCache(m_type) || hasList;
         }
         SessionData session;
         session.startLevel(m_type, 0, CacheOps::store);
@@ -81,8 +83,12 @@ private:
         SessionData session;
         for (ADObject item(nullptr); !(item = session.nextItem(m_type)).isNull();) {
             throwIfShuttingDown();
-            if (ADObjectHelper::instance().expired(item, defaultOps))
+            if (!ADObjectHelper::instance().expired(item, defaultOps)) continue;
+            try {
                 find(cacheKey(item), *attributes, defaultOps);
+            } catch (const ZORVException& error) {
+                if (!isOtherDomainsFailure(error)) throw;
+            }
         }
     }
 

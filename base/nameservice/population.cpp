@@ -59,8 +59,9 @@ bool fetchUsers(const char* typeName, MarkerStatus status) {
 bool fetchGroups() {
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
     if (zones->getSchema(JOINED_ZONE_LEVEL)->getSchemaName() == NULL_SCHEMA) return false;
-    for (const ExtSchemaPtr& schema : zones->schemas())
-        schema->populateCache(DSObjectType_Group, {});
+    DeferredFailure outage;
+    populateFromSchemas(*zones, DSObjectType_Group, {}, outage);
+    outage.rethrow();
     if (!listsPrivateGroups()) return true;
     LOG(logger, DEBUG, "Checking user cache for private groups");
     if (!checkCache(DSObjectType_User)) return false;

@@ -1,6 +1,7 @@
 #include "base/nameservice/session_data.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/access/overrides.h"
 #include "base/access/shell.h"
@@ -100,6 +101,7 @@ void SessionData::startLevel(DSObjectType type, uint8_t mode, CacheOps options) 
     level.mode = mode;
     level.options = options;
     walk.seen.clear();
+    walk.outage = {};
 
     // Taken first, so that no flush after the cache's check goes unnoticed.
     walk.marker = searchMarkerGuid(type);
@@ -159,10 +161,20 @@ ADObject SessionData::nextCached(Walk& walk, DSObjectType type) {
     return nullptr;
 }
 
+ADObject SessionData::nextInZone(Walk& walk, ExtSchema& schema, DSObjectType type) {
+    for (;;) {
+        try {
+            return schema.nextItem(walk.level, type);
+        } catch (const ZORVException& error) {
+            walk.outage.keepOtherDomains(error);
+        }
+    }
+}
+
 ADObject SessionData::nextFromZones(Walk& walk, DSObjectType type) {
     for (SessionLevel& level = walk.level;; ++level.depth) {
         if (const ExtSchemaPtr& schema = walk.zones->getSchema(level.depth)) {
-            for (ADObject item(nullptr); !(item = schema->nextItem(level, type)).isNull();) {
+            for (ADObject item(nullptr); !(item = nextInZone(walk, *schema, type)).isNull();) {
                 if (walk.seen.insert(cacheKey(item)).second) return item;
                 // A search that began again after a failure must not reach the schema's limit
                 // early.
@@ -174,6 +186,10 @@ ADObject SessionData::nextFromZones(Walk& walk, DSObjectType type) {
         if (level.depth >= level.maxDepth) break;
     }
     walk.zones->requireAllZones(getObjectTypeName(type));
+    if (walk.outage) {
+        rewindSchema(walk.level);
+        std::exchange(walk.outage, {}).rethrow();
+    }
     return nullptr;
 }
 

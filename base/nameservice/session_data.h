@@ -16,6 +16,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "base/directory/deferred_failure.h"
 #include "base/directory/paged_search_data.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/session_level.h"
@@ -40,7 +41,8 @@ public:
 
     // Returns the next object, or a null object at the end. Starts the listing if necessary. Throws
     // when the directory could not be asked, and throws TryAgainException when the cache was
-    // emptied during the listing.
+    // emptied during the listing. When only another domain could not be asked, it throws after the
+    // last of the other objects; the next call then looks for the missing ones.
     ADObject nextItem(DSObjectType type);
     // Returns the object that `nextItem` returned last.
     ADObject currentItem(DSObjectType type);
@@ -73,6 +75,8 @@ private:
         // that have been returned, since several zones may have data for the same object.
         ZoneHierarchyPtr zones;
         std::unordered_set<Guid> seen;
+        // The first failure of another domain than the host's own, thrown after the last object.
+        DeferredFailure outage;
         // For a walk over the cache: the list marker's GUID at the start. A different GUID at the
         // end means that the cache was emptied.
         Guid marker;
@@ -80,6 +84,7 @@ private:
 
     Walk& walkOf(DSObjectType type);
     ADObject nextCached(Walk& walk, DSObjectType type);
+    ADObject nextInZone(Walk& walk, ExtSchema& schema, DSObjectType type);
     ADObject nextFromZones(Walk& walk, DSObjectType type);
     bool skipToUnixObject(DSObjectType type, ADObject& item, const char* noun);
     size_t findFreeSearchSlot();

@@ -22,39 +22,40 @@ namespace {
 LogCategory logger("base.zonehier");
 
 // `key` is "cn=" and the user's SID.
-void fetchForeignUser(const std::string& key) {
+void fetchForeignUser(const std::string& key, DeferredFailure& outage) {
     throwIfShuttingDown();
     try {
         const SID sid(upper(key.substr(key.find('=') + 1)));
         if (sid.empty() || !isForeignSid(sid)) return;
         LOG(logger, DEBUG, "trying fetch by sid %s", key.c_str());
         find(sid, *getUserAttributes(), defaultOps);
-    } catch (const std::exception& error) {
+    } catch (const ZORVException& error) {
         LOG(logger, DEBUG, "Cannot get cross forest user %s not found", key.c_str());
-        if (isConnectionFailure(error)) throw;
+        if (isConnectionFailure(error)) outage.keepOtherDomains(error);
     }
 }
 
-void fetchUsersOfDomain(const std::string& domain, const std::vector<std::string>& dns) {
+void fetchUsersOfDomain(const std::string& domain, const std::vector<std::string>& dns,
+                        DeferredFailure& outage) {
     for (const auto batch : inBatches(dns)) {
         throwIfShuttingDown();
         try {
             batchFetchUsers(*getBinding(domain), {batch.begin(), batch.end()}, defaultOps);
-        } catch (const std::exception& error) {
+        } catch (const ZORVException& error) {
             LOG(logger, WARN, "Cannot get %zu user assignments to domain %s", batch.size(),
                 domain.c_str());
-            if (isConnectionFailure(error)) throw;
+            if (isConnectionFailure(error)) outage.keepOtherDomains(error);
         }
     }
 }
 
-void fetchAssignedUsers(const std::set<std::string>& keys) {
+void fetchAssignedUsers(const std::set<std::string>& keys, DeferredFailure& outage) {
     const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
     LOG(logger, DEBUG, "Loading user assignments... ");
     std::map<std::string, std::vector<std::string>> byDomain;
     for (const std::string& key : keys) {
         if (!containsNoCase(key, ",dc=")) {
-            fetchForeignUser(key);
+            fetchForeignUser(key, outage);
             continue;
         }
         try {
@@ -63,7 +64,7 @@ void fetchAssignedUsers(const std::set<std::string>& keys) {
             LOG(logger, DEBUG, "Cannot user %s not found", key.c_str());
         }
     }
-    for (const auto& [domain, dns] : byDomain) fetchUsersOfDomain(domain, dns);
+    for (const auto& [domain, dns] : byDomain) fetchUsersOfDomain(domain, dns, outage);
 }
 
 }  // namespace
@@ -71,10 +72,22 @@ void fetchAssignedUsers(const std::set<std::string>& keys) {
 void populateCache(const ZoneHierarchy& zones) {
     if (!zones.isHierarchical()) return;
     const sam::Assignments assigned = sam::GetAssignments(sam::Roles::visibleOnly);
-    if (assigned.localGroups.empty()) fetchAssignedUsers(assigned.users);
+    DeferredFailure outage;
+    if (assigned.localGroups.empty()) fetchAssignedUsers(assigned.users, outage);
     const bool anybody = assigned.allUsers || !assigned.localGroups.empty();
-    for (const ExtSchemaPtr& schema : zones.schemas())
-        schema->populateCache(DSObjectType_User, anybody ? "" : "(keywords=altGuid:*)");
+    populateFromSchemas(zones, DSObjectType_User, anybody ? "" : "(keywords=altGuid:*)", outage);
+    outage.rethrow();
+}
+
+void populateFromSchemas(const ZoneHierarchy& zones, DSObjectType type, std::string_view filter,
+                         DeferredFailure& outage) {
+    for (const ExtSchemaPtr& schema : zones.schemas()) {
+        try {
+            schema->populateCache(type, filter);
+        } catch (const ZORVException& error) {
+            outage.keepOtherDomains(error);
+        }
+    }
 }
 
 bool listsPrivateGroups() { return Props().getBool(PN::QUORAD_ITERATE_PRIVATE_GROUPS, false); }

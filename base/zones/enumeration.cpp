@@ -5,6 +5,7 @@
 
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/directory/deferred_failure.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -95,16 +96,19 @@ struct Walk {
 };
 
 // Called from a catch block. Moves on to the schema's next search when the failed one was refused
-// at its start; otherwise rethrows, since the enumeration would be incomplete.
-void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report) {
-    const bool hasBegun = level.pagedSearch != nullptr;
+// at its start. Otherwise the enumeration is incomplete: it moves on too when another domain has
+// failed, which `outage` keeps, and else rethrows.
+void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std::string& report,
+                      DeferredFailure& outage) {
+    const bool isIncomplete = level.pagedSearch || couldNotAsk(error);
     dropSearch(level);
-    if (hasBegun || couldNotAsk(error)) {
+    if (isIncomplete && !isOtherDomainsFailure(error)) {
         LOG(logger, INFO, "%s '%s' -- giving up immediately", report.c_str(), error.what());
         throw;
     }
     LOG(logger, WARN, "%s '%s' -- moving to next domain", report.c_str(), error.what());
     ++level.searchIndex;
+    if (isIncomplete) outage.keepCurrent();
 }
 
 bool isShown(const ADObject& candidate, DSObjectType type) {
@@ -119,8 +123,10 @@ bool isShown(const ADObject& candidate, DSObjectType type) {
     return false;
 }
 
-// Returns the object of the current entry, or a null object when listings leave it out.
-ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type) {
+// Returns the object of the current entry, or a null object when listings leave it out. `outage`
+// keeps the failure of the object's domain, if that is not the host's own.
+ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type,
+                   DeferredFailure& outage) {
     const ADObject entry = currentEntry(level);
     try {
         const ADObject candidate = schema.currentItem(level, type);
@@ -129,7 +135,7 @@ ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type) {
     } catch (const NotFoundException&) {
         LOG(logger, INFO, "Skipping orphaned item (%s)", entry.dn().c_str());
     } catch (const ZORVException& error) {
-        if (couldNotAsk(error)) throw;
+        if (couldNotAsk(error)) outage.keepOtherDomains(error);
         LOG(logger, DEBUG, "Skipping orphaned/unavailable user (%s)", entry.dn().c_str());
     }
     return nullptr;
@@ -146,7 +152,7 @@ void throttlePopulation() {
 
 // Stores the user or group of `entry` in the cache. Returns false when the entry has none.
 bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
-                 const ExtSchema::PopulateObserver& observer) {
+                 const ExtSchema::PopulateObserver& observer, DeferredFailure& outage) {
     const char* category = type == DSObjectType_Group ? AD_GROUP_CATEGORY : AD_USER_CATEGORY;
     try {
         throttlePopulation();
@@ -161,7 +167,7 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
         if (observer || !isStored) dcCache().store(object);
         return true;
     } catch (const ZORVException& error) {
-        if (couldNotAsk(error)) throw;
+        if (couldNotAsk(error)) outage.keepOtherDomains(error);
         return false;
     }
 }
@@ -246,12 +252,14 @@ ADObject ExtSchema::nextItem(SessionLevel& level, DSObjectType type) {
     }
     const Walk walk{*this, type, {}, defaultOps, Background::yes};
     for (;;) {
+        DeferredFailure outage;
         try {
             walk.advance(level);
-            ADObject item = shownItem(*this, level, type);
-            if (item.isNull()) continue;
-            ++level.itemsHandedOut;
-            return item;
+            ADObject item = shownItem(*this, level, type, outage);
+            if (!item.isNull()) {
+                ++level.itemsHandedOut;
+                return item;
+            }
         } catch (const DomainNotFoundException&) {
             dropSearch(level);
             level.listEnded = true;
@@ -259,8 +267,10 @@ ADObject ExtSchema::nextItem(SessionLevel& level, DSObjectType type) {
             return nullptr;
         } catch (const ZORVException& error) {
             skipFailedSearch(level, error,
-                             "nextItem(" + getObjectTypeName(type) + ") got exception");
+                             "nextItem(" + getObjectTypeName(type) + ") got exception", outage);
         }
+        // The next call goes on behind what is missing.
+        outage.rethrow();
     }
 }
 
@@ -274,12 +284,14 @@ void ExtSchema::populateCache(DSObjectType type, std::string_view extraFilter,
     const int limit = getSearchReturnMax(0);
     const Walk walk{*this, type, extraFilter, CacheOps::none, Background::no};
     SessionLevel position;
+    DeferredFailure outage;
     for (int stored = 0; limit <= 0 || stored < limit;) {
         if (isShuttingDown()) throw SystemException("shutting down");
         try {
             walk.advance(position);
-            if (storeTarget(*this, currentEntry(position), type, observer)) ++stored;
+            if (storeTarget(*this, currentEntry(position), type, observer, outage)) ++stored;
         } catch (const DomainNotFoundException&) {
+            outage.rethrow();
             if (type != DSObjectType_Group) return;
             LOG(logger, DEBUG, "populateCache: %d zone groups", stored);
             Props().setProperty(PN::QUORAD_ZONE_GROUP_COUNT, std::to_string(stored));
@@ -290,10 +302,11 @@ void ExtSchema::populateCache(DSObjectType type, std::string_view extraFilter,
                     error.what());
                 return;
             }
-            skipFailedSearch(position, error, "populate cache(" + typeName + ") error");
+            skipFailedSearch(position, error, "populate cache(" + typeName + ") error", outage);
         }
     }
     warnOfLimit(type, limit);
+    outage.rethrow();
 }
 
 }  // namespace zorv

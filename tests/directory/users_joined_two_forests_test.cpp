@@ -1,30 +1,59 @@
 // Users of the other forest who have a profile in our zone.
+#include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
+#include "base/foundation/properties.h"
+#include "base/membership/user_groups.h"
+#include "base/nameservice/list_markers.h"
+#include "base/nameservice/session_data.h"
+#include "base/nameservice/unix_groups.h"
 #include "base/users/attribute_lists.h"
 #include "tests/agent_console/account_entries.h"
+#include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/zone_editing.h"
 
 namespace zorv {
 namespace {
 
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
 class ForeignUsers : public SampleAgentTest {
 protected:
-    // The other forest has an ann too.
+    // The other forest has an ann too, who is in its group "rowers".
     static void SetUpTestSuite() {
-        const std::string sid = trim(outputOf(
-            "$ON_DC3 sh -c 'samba-tool user add ann Other.pass1 -s /mnt/etc/smb.conf >/dev/null && "
-            "samba-tool user show ann -s /mnt/etc/smb.conf' | sed -n 's/^objectSid: //p'"));
+        const std::string sid = addForeignUser("ann"), group = addForeignGroup("rowers", "ann");
         editZones("user_profile('oann', None, 9000, parentLink='" + sid +
-                  "', foreign=True, upn='ann@other.test')");
+                  "', foreign=True, upn='ann@other.test')\nadd_profile('Group', 'rowers', None, "
+                  "'classic', dict(gid=24001, parentLink='" +
+                  group + "'))");
     }
+    ~ForeignUsers() override { stopAgent(); }
 
     static std::string sidOfAnn() {
         return trim(editZones(
             R"(print(ndr_unpack(security.dom_sid, account("ann", "objectSid")["objectSid"][0])))"));
     }
+
+    ShiftedClock m_clock;
 };
+
+constexpr DSObjectType USERS = DSObjectType_User, GROUPS = DSObjectType_Group;
+
+// The names that a listing gives, and "(error)" if it ends with an exception.
+Texts listed(DSObjectType type) {
+    SessionData session;
+    Texts names;
+    try {
+        for (ADObject item(nullptr); !(item = session.nextItem(type)).isNull();)
+            names.push_back(item.getString("_UnixName"));
+    } catch (const ZORVException&) {
+        names.push_back("(error)");
+    }
+    return names;
+}
 
 TEST_F(ForeignUsers, AreToldFromOursWithTheSameAccountName) {
     startAgent();
@@ -61,6 +90,79 @@ TEST_F(ForeignUsers, AreKnownByTheirProfilesBehindAOneWayTrust) {
     const ADObject placeholder = findUserByName("bea@other.test", defaultOps, ForeignUser::create);
     EXPECT_TRUE(isUsable(placeholder));
     EXPECT_EQ(passwdEntry(placeholder), "");
+}
+
+TEST_F(ForeignUsers, CostsAListingOnlyTheForestsOwn) {
+    startAgent();
+    stopController("DC3");
+    dcCache().flush(ZorvCache::Force::yes);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_THAT(listed(USERS), UnorderedElementsAre("ann", "bob", "cy", "dee", "(error)"));
+        EXPECT_THAT(listed(GROUPS),
+                    UnorderedElementsAre("staff", "developers", "company", "admins", "(error)"));
+    }
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
+
+    SessionData session;
+    session.startLevel(USERS);
+    const auto rest = [&] {
+        Texts names;
+        for (ADObject user(nullptr); !(user = session.nextItem(USERS)).isNull();)
+            names.push_back(user.getString("_UnixName"));
+        return names;
+    };
+    EXPECT_THROW(rest(), ZORVException);
+    goOnline();
+    m_clock.advance(std::chrono::minutes(5));
+    EXPECT_THAT(rest(), ElementsAre("oann")) << "the listing looks for what it missed";
+    EXPECT_THAT(listed(USERS), UnorderedElementsAre("ann", "bob", "cy", "dee", "oann"));
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Valid);
+}
+
+TEST_F(ForeignUsers, LetsListingsFollowOurDomain) {
+    editZones("add_user('leaver'); user_profile('leaver', 'leaver', 10100)");
+    configure("quorad.cache.expires: 60\n");
+    startAgent();
+    EXPECT_THAT(listed(USERS), ElementsAre("ann", "bob", "cy", "dee", "leaver", "oann"));
+    const std::string newcomer = addForeignUser("bea");
+    stopController("DC3");
+    editZones(
+        "sam.delete(profile_dn('User', 'leaver')); user_profile('obea', None, 9001, "
+        "parentLink='" +
+        newcomer + "', foreign=True, upn='bea@other.test')");
+    m_clock.advance(std::chrono::minutes(2));
+    listed(USERS);
+    awaitBackgroundWork();
+    EXPECT_THAT(listed(USERS), ElementsAre("ann", "bob", "cy", "dee", "oann"));
+    EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Expired) << "obea is missing";
+    editZones("sam.delete(profile_dn('User', 'obea'))");
+}
+
+TEST_F(ForeignUsers, LeavesUsersTheirOtherUnixGroups) {
+    startAgent();
+    const ADObject ann = findUserByUnixName("ann"), oann = findUserByUnixName("oann");
+    for (const ADObject& user : {ann, oann}) fetchGroups(user, defaultOps);
+    ASSERT_TRUE(refreshUnixGroups(oann));
+    EXPECT_THAT(valuesIn(oann, "_unixGroups"), ElementsAre("rowers"));
+    stopController("DC3");
+    for (const char* zoneGroups : {"100", "1"}) {
+        Props().setProperty("quorad.zone.group.count", zoneGroups);
+        EXPECT_TRUE(refreshUnixGroups(oann));
+        EXPECT_THAT(valuesIn(oann, "_unixGroups"), ElementsAre("rowers"));
+    }
+    dcCache().flush(ZorvCache::Force::yes);
+    for (const char* zoneGroups : {"100", "1"}) {
+        Props().setProperty("quorad.zone.group.count", zoneGroups);
+        ann.erase("_unixGroups");
+        EXPECT_TRUE(refreshUnixGroups(ann));
+        EXPECT_THAT(valuesIn(ann, "_unixGroups"), ElementsAre("company"));
+        oann.erase("_unixGroups");
+        const std::string lastTime = oann.getString("_UnixMembershipAcquired");
+        m_clock.advance(std::chrono::seconds(10));
+        EXPECT_TRUE(refreshUnixGroups(oann));
+        EXPECT_EQ(oann.getString("_UnixMembershipAcquired"), lastTime) << "rowers is missing";
+        EXPECT_EQ(oann.getString("_primaryGroup"), "staff");
+    }
 }
 
 }  // namespace
