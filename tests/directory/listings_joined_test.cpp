@@ -243,6 +243,18 @@ TEST_F(Listings, FollowTheZoneAndTheIgnoreList) {
     editZones("sam.delete(profile_dn('User', 'eve'))");
 }
 
+TEST_F(Listings, ShowAMemberOfAGroupWithARoleWhoGetsAProfileLater) {
+    editZones("add_user('late', 'company')");
+    configure("quorad.cache.expires: 60\n");
+    startAgent("web");
+    listMap("group");
+    EXPECT_THAT(namesOf(listMap("passwd")), testing::Not(testing::Contains("late")));
+    editZones("user_profile('late', 'late', 31100, 'web')");
+    refreshLists();
+    EXPECT_THAT(namesOf(listMap("passwd")), testing::Contains("late"));
+    editZones("sam.delete(profile_dn('User', 'late', 'web'))");
+}
+
 TEST_F(Listings, AreNotCompleteWhenTheyWereCutShort) {
     startAgent();
     SessionData session;
@@ -286,7 +298,12 @@ TEST_F(Listings, EndWithAnErrorWhenTheControllerStops) {
 }
 
 TEST_F(Listings, EndWithAnErrorWhileAZoneIsMissing) {
+    editZones(
+        "add_group('webteam'); sam.add_remove_group_members('webteam', ['ann'])\n"
+        "add_profile('Group', 'webteam', 'webteam', 'web', dict(login='webteam', gid=41000))");
     startAgent("web");
+    const ADObject ann = findUserByUnixName("ann");
+    fetchGroups(ann, defaultOps);
     const auto protectTopZone = [](const std::string& denial) {
         applyLdif("dn: " + sampleZoneDN("global") +
                   "\nchangetype: modify\nreplace: nTSecurityDescriptor\nnTSecurityDescriptor: D:" +
@@ -296,6 +313,13 @@ TEST_F(Listings, EndWithAnErrorWhileAZoneIsMissing) {
         loadZoneHierarchy();
     };
     protectTopZone("(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")");
+    for (const char* zoneGroups : {"100", "1"}) {
+        Props().setProperty("quorad.zone.group.count", zoneGroups);
+        ann.erase("_unixGroups");
+        EXPECT_TRUE(refreshUnixGroups(ann));
+        EXPECT_THAT(valuesIn(ann, "_unixGroups"), ElementsAre("webteam"));
+    }
+    editZones("sam.delete(profile_dn('Group', 'webteam', 'web'))");
     EXPECT_THROW(listMap("group"), LDAPException);
     EXPECT_THROW(SessionData().nextItem(DSObjectType_Project), LDAPException);
     EXPECT_THROW(searchGroupsFrom(40003, {.walkDepths = true}), LDAPException);
