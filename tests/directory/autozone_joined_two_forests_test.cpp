@@ -6,6 +6,7 @@
 #include "base/membership/user_groups.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/users/attributes.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/unix_entries.h"
@@ -39,12 +40,25 @@ TEST_F(AutoZoneWithTrust, KeepsNamesakesApart) {
 
 TEST_F(AutoZoneWithTrust, GivesAUserTheGroupsOfItsOwnDomain) {
     addForeignUser("otto");
-    addForeignGroup("rowers", "otto");
+    SID unknown(addForeignGroup("rowers", "otto"));
+    unknown.setRid(9999);
     startAgent("auto");
-    const ADObject otto = findUserByName("otto@other.test");
-    fetchGroups(otto, defaultOps);
-    ASSERT_TRUE(refreshUnixGroups(otto));
-    EXPECT_THAT(valuesIn(otto, "_unixGroups"), testing::Contains("rowers"));
+    const ADObject otto = findUserByName("otto@other.test"), ann = findUserByUnixName("ann");
+    for (const ADObject& user : {otto, ann}) fetchGroups(user, defaultOps);
+    const auto expectGroups = [&](const char* state) {
+        refreshUnixGroups(otto);
+        EXPECT_THAT(valuesIn(otto, "_unixGroups"), testing::Contains("rowers")) << state;
+    };
+    expectGroups("up");
+    stopController("DC3");
+    // The former SID of a group that has moved here from the other forest.
+    for (const ADObject& user : {otto, ann}) {
+        user["_groupSidList"].addVal(unknown.toMSString());
+        sortUniqueValues(user, "_groupSidList");
+    }
+    expectGroups("down");
+    refreshUnixGroups(ann);
+    EXPECT_THAT(valuesIn(ann, "_unixGroups"), testing::Contains("staff"));
 }
 
 TEST_F(AutoZoneWithTrust, NamesNoForeignAccountAfterOneWithoutIdentity) {
