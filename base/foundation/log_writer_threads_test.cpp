@@ -15,6 +15,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
 #include "base/foundation/thread.h"
+#include "safe/deadline.h"
 
 using namespace std::chrono_literals;
 using namespace zorv;
@@ -87,6 +88,9 @@ TEST(LogWriter, NoLineIsLostWhileAllElseChanges) {
     done = true;
     reloader.join();
     starter.join();
+    // Removing the queue drops the tasks that it has not run yet.
+    const Deadline deadline = Deadline::after(1min);
+    while (tasks < THREADS * LINES / 10 && !deadline.hasPassed()) std::this_thread::sleep_for(1ms);
     delRunQueue("background", consumer);
 
     EXPECT_EQ(linesWith("INFO  test.writer line ").size(), size_t{THREADS * LINES});
