@@ -92,7 +92,13 @@ bool canFetchGroupsLater(const ADObject& user) {
     const NetThreadContext& thread = getCacheAccess();
     if (thread.backgroundRefresh) return false;
     if (groupsAreKnown(user)) return thread.readsManyUsers || !isProvisionalDecisionOutdated(user);
-    return thread.readsManyUsers && sam::GetSysRights(user);
+    if (!thread.readsManyUsers) return false;
+    try {
+        return sam::GetSysRights(user).has_value();
+    } catch (const ZORVException& error) {
+        LOG(logger, DEBUG, "%s needs a list of groups: %s", user.dn().c_str(), error.what());
+        return false;
+    }
 }
 
 // Makes sure that the user has a list of groups, since roles may be assigned to groups. Returns
