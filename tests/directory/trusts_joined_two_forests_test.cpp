@@ -208,6 +208,9 @@ protected:
                   "', foreign=True, upn='olga@other.test')");
     }
 
+    // The agent's threads read the clock.
+    ~UsersOfClosedDomains() override { stopAgent(); }
+
     // A look-up that meets the name of an excluded domain throws.
     static bool isOlgaKnown() {
         const auto isKnown = [](const auto& find) {

@@ -184,6 +184,8 @@ TEST_F(ZoneLoading, SavesNothingWhileAZoneIsMissing) {
         EXPECT_TRUE(getZoneHierarchy()->isComplete());
         EXPECT_FALSE(std::filesystem::exists(STOP_MARKER));
     }
+    // Its threads read the clock.
+    stopAgent();
 }
 
 TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
