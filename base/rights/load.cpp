@@ -38,6 +38,9 @@ constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
 
 // The attribute of the marker object that says where the users with roles of their own were.
 constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
+// Set in each marker that has the attribute above, which may be empty. Markers of earlier versions
+// lack both, and their builds may have used the former DNs of moved users.
+constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsAssignedUsers";
 
 struct Installed {
     std::string storeTimes;
@@ -193,7 +196,8 @@ private:
         try {
             const std::vector<std::string> before =
                 getValues(m_lastMarker, ASSIGNED_USERS_ATTRIBUTE);
-            if (whereAre(before) == before) return;
+            if (m_lastMarker.getBool(KNOWS_ASSIGNED_USERS, false) && whereAre(before) == before)
+                return;
             LOG(logger, DEBUG, "A user with a role was moved, renamed or deleted");
             m_rebuild = m_fromAD = true;
         } catch (const ZORVException& e) {
@@ -225,6 +229,7 @@ private:
             cache.setData(XR_CACHE_SKIPPED_KEY, "1");
         if (loader.lacksMembers()) cache.setData(XR_CACHE_LACKS_MEMBERS_KEY, "1");
         marker[ASSIGNED_USERS_ATTRIBUTE] = whereAre(loader.assignedUsers());
+        marker[KNOWS_ASSIGNED_USERS] = true;
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
     }
 
