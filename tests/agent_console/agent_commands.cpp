@@ -1,16 +1,24 @@
 // The upkeep that the daemon does on its schedules, and what the agent knows about itself.
 
 #include "base/agent/agent.h"
-#include "base/domains/ntlm_domain_map.h"
-#include "base/foundation/properties.h"
-#include "base/foundation/setting.h"
 #include "base/host/health.h"
 #include "base/locate/discovery.h"
 #include "base/system/random_util.h"
 #include "tests/agent_console/console.h"
+#include "tests/agent_console/periodic_calls.h"
+#include "tests/agent_console/stand_in_daemon.h"
 
 namespace zorv::console {
 namespace {
+
+std::string failureOf(const PeriodicCall& call) {
+    try {
+        call.make();
+        return "done";
+    } catch (const ZORVException& e) {
+        return std::string("failed: ") + e.what();
+    }
+}
 
 const Commands commands = {
     {"domains", "", "shows the known domains and UPN suffixes",
@@ -55,10 +63,18 @@ const Commands commands = {
      }},
     {"reload", "", "reads the configuration and the settings again",
      [](const Arguments&, std::ostream&) {
-         if (!Props().reload()) throw IOException("The configuration file can't be read");
-         clearSettingCache();
-         ntlmDomainMap().loadDomainsFile();
+         StandInDaemon::reload();
          return Answer::ok;
+     }},
+    {"upkeep", "[CALL]", "makes the calls that a daemon makes on its timers, or one of them",
+     [](const Arguments& arguments, std::ostream& out) {
+         Answer answer = Answer::notFound;
+         for (const PeriodicCall& call : periodicCalls()) {
+             if (!arguments.empty() && arguments[0] != call.name) continue;
+             answer = Answer::ok;
+             out << call.name << ": " << failureOf(call) << '\n';
+         }
+         return answer;
      }},
 };
 

@@ -15,7 +15,6 @@
 #include "base/agent/machine_password.h"
 #include "base/domains/joined_domain.h"
 #include "base/kerberos/machine_credentials.h"
-#include "base/locate/discovery.h"
 #include "base/membership/group_members.h"
 #include "base/nameservice/session_data.h"
 #include "base/rights/reload.h"
@@ -173,12 +172,8 @@ protected:
         m_clock.advance(2h);
     }
 
-    // What the daemon's timers do.
     void keepUp() {
-        refresh();
-        ageBindings();
-        refreshBindings();
-        sam::loadSamAndReload();
+        makePeriodicCalls();
         awaitBackgroundWork();
     }
 
@@ -252,6 +247,8 @@ private:
 
 TEST_F(LongDay, LeavesEveryAnswerTrue) {
     joinZone("web");
+    // The clock that the agent would set is that of the whole machine.
+    configure("quorad.sntp.enabled: false");
     writeVersion(0);
     replicate("dc2", "dc1");
     startAgent();

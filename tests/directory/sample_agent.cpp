@@ -99,6 +99,8 @@ void SampleAgentTest::restartAgent() {
     startAgent();
 }
 
+void SampleAgentTest::makePeriodicCalls() { m_daemon->makePeriodicCalls(); }
+
 void SampleAgentTest::awaitBackgroundWork() { m_daemon->awaitBackgroundWork(); }
 
 void SampleAgentTest::stopController(const std::string& name) {

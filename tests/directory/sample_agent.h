@@ -43,6 +43,8 @@ protected:
     // Ends the agent and forgets what its process has learned. The files stay.
     void stopAgent();
     void restartAgent();
+    // Makes all the calls that the daemon makes on its timers, once.
+    void makePeriodicCalls();
     // Returns when "bg-MAIN" and "bg-SECOND" have run the tasks that are due.
     void awaitBackgroundWork();
 
