@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -23,23 +24,23 @@ namespace {
 constexpr struct {
     std::string_view displayName, dnPart, category;
 } NIS_MAPS[] = {
-    {"$ZorvNetgroupVersion1", "cn=netgroup,cn=nismaps", "NisNetgroup"},
-    {"$ZorvProtocolVersion1", "cn=protocols,cn=nismaps", "IpProtocol"},
-    {"$ZorvRpcVersion1", "cn=rpc,cn=nismaps", "oncRpc"},
-    {"$ZorvHostVersion1", "cn=hosts,cn=nismaps", "ipHost"},
-    {"$ZorvEtherVersion1", "cn=ethers,cn=nismaps", "ieee802Device"},
-    {"$ZorvNetVersion1", "cn=networks,cn=nismaps", "ipNetwork"},
-    {"$ZorvAliasVersion1", "cn=aliases,cn=nismaps", "nisMailAlias"},
-    {"$ZorvServiceVersion1", "cn=services,cn=nismaps", "ipService"},
-    {"$ZorvAuUserVersion1", "cn=audit_user,cn=nismaps", "SolarisAuditUser"},
-    {"$ZorvProfAttrVersion1", "cn=prof_attr,cn=nismaps", "SolarisProfAttr"},
-    {"$ZorvExecAttrVersion1", "cn=exec_attr,cn=nismaps", "SolarisExecAttr"},
-    {"$ZorvAuthAttrVersion1", "cn=auth_attr,cn=nismaps", "SolarisAuthAttr"},
-    {"$ZorvUserAttrVersion1", "cn=user_attr,cn=nismaps", "SolarisUserAttr"},
-    {"$ZorvBootparamsVersion1", "cn=bootparams,cn=nismaps", "BootableDevice"},
-    {"$ZorvPrinterVersion1", "cn=printers,cn=nismaps", "sunPrinter"},
-    {"$ZorvProjectVersion1", "cn=project,cn=nismaps", "SolarisProject"},
-    {"$ZorvNetmaskVersion1", "cn=netmasks,cn=nismaps", "IpNetmask"},
+    {PN::FORMAT_NETGROUP_1, "cn=netgroup,cn=nismaps", "NisNetgroup"},
+    {PN::FORMAT_PROTOCOL_1, "cn=protocols,cn=nismaps", "IpProtocol"},
+    {PN::FORMAT_RPC_1, "cn=rpc,cn=nismaps", "oncRpc"},
+    {PN::FORMAT_HOST_1, "cn=hosts,cn=nismaps", "ipHost"},
+    {PN::FORMAT_ETHER_1, "cn=ethers,cn=nismaps", "ieee802Device"},
+    {PN::FORMAT_NET_1, "cn=networks,cn=nismaps", "ipNetwork"},
+    {PN::FORMAT_ALIAS_1, "cn=aliases,cn=nismaps", "nisMailAlias"},
+    {PN::FORMAT_SERVICE_1, "cn=services,cn=nismaps", "ipService"},
+    {PN::FORMAT_AU_USER_1, "cn=audit_user,cn=nismaps", "SolarisAuditUser"},
+    {PN::FORMAT_PROF_ATTR_1, "cn=prof_attr,cn=nismaps", "SolarisProfAttr"},
+    {PN::FORMAT_EXEC_ATTR_1, "cn=exec_attr,cn=nismaps", "SolarisExecAttr"},
+    {PN::FORMAT_AUTH_ATTR_1, "cn=auth_attr,cn=nismaps", "SolarisAuthAttr"},
+    {PN::FORMAT_USER_ATTR_1, "cn=user_attr,cn=nismaps", "SolarisUserAttr"},
+    {PN::FORMAT_BOOTPARAMS_1, "cn=bootparams,cn=nismaps", "BootableDevice"},
+    {PN::FORMAT_PRINTER_1, "cn=printers,cn=nismaps", "sunPrinter"},
+    {PN::FORMAT_PROJECT_1, "cn=project,cn=nismaps", "SolarisProject"},
+    {PN::FORMAT_NETMASK_1, "cn=netmasks,cn=nismaps", "IpNetmask"},
 };
 
 bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
@@ -49,7 +50,7 @@ std::string nisMapCategory(std::string_view displayName, std::string_view dn) {
         if (displayName == map.displayName || contains(dn, map.dnPart))
             return std::string(map.category);
     const bool automount = contains(dn, "cn=nismaps") && contains(dn, "cn=auto");
-    return displayName == "$ZorvAutomountVersion1" || automount ? "automount" : "Class-Store";
+    return displayName == PN::FORMAT_AUTOMOUNT_1 || automount ? "automount" : "Class-Store";
 }
 
 std::string containerCategory(std::string_view displayName, std::string_view dn) {

@@ -32,6 +32,7 @@ const char* typeWord(DSObjectType type) {
         "host",       "ether",       "network",    "alias",        "service",  "audit_user",
         "prof_attr",  "exec_attr",   "bootparams", "netmask",      "printer",  "project",
         "auth_attr",  "user_attr",   "automount",  "automountMap", "any"};
+    static_assert(std::size(WORDS) == DSObjectType_Any - DSObjectType_LocalUser + 1);
     const size_t position = type - DSObjectType_LocalUser;
     return position < std::size(WORDS) ? WORDS[position] : "<unknown>";
 }
