@@ -9,7 +9,6 @@
 #include "base/directory/caches.h"
 #include "base/directory/deferred_failure.h"
 #include "base/directory/find.h"
-#include "base/directory/outages.h"
 #include "base/directory/paged_search_data.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
@@ -44,14 +43,6 @@ std::string sidOf(const ADObject& account) { return account.sid().toMSString(); 
                         result::NETWORK_ERROR);
 }
 
-// Called from a catch block. Remembers the failure of another domain than the host's own, so that
-// the rest of a list is still used, and rethrows any other failure.
-void deferOutage(const ZORVException& error, DeferredFailure& outage) {
-    if (!isOtherDomainsFailure(error)) throw;
-    LOG(logger, DEBUG, "Going on without the domain %s: %s", error.domain().c_str(), error.what());
-    outage.keepCurrent();
-}
-
 // Returns a null object when the configuration excludes the name's domain.
 ADObject findNamed(const std::string& name, const char* category) {
     try {
@@ -76,7 +67,7 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, Deferred
         try {
             account = findNamed(name, areUsers ? AD_USER_CATEGORY : AD_GROUP_CATEGORY);
         } catch (const ZORVException& error) {
-            deferOutage(error, outage);
+            outage.keepOtherDomains(error);
             askedAll = false;
             continue;
         }
@@ -105,7 +96,7 @@ std::optional<ADObjectList> groupsOfMarker(const ValueList& names, DeferredFailu
         try {
             group = find(SID(sid), *getGroupAttributes(), defaultOps);
         } catch (const ZORVException& error) {
-            deferOutage(error, outage);
+            outage.keepOtherDomains(error);
             continue;
         }
         if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) {
@@ -182,7 +173,7 @@ bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
         try {
             return isMember(user, group);
         } catch (const ZORVException& error) {
-            deferOutage(error, outage);
+            outage.keepOtherDomains(error);
             return false;
         }
     };
@@ -295,7 +286,7 @@ void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& obs
         try {
             population.addMembersOf(group);
         } catch (const ZORVException& error) {
-            deferOutage(error, outage);
+            outage.keepOtherDomains(error);
         }
     }
     if (population.isFull()) warnOfLimit(DSObjectType_User, limit);
