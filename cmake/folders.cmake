@@ -63,6 +63,10 @@ function(velmora_library folder)
   velmora_fuzz(${folder})
 endfunction()
 
+# Linking takes most of the time in which tests are built again, and lld needs a third of it.
+find_program(LLD ld.lld)
+set(VELMORA_TEST_LINKER $<$<BOOL:${LLD}>:-fuse-ld=lld>)
+
 # velmora_tests(NAME LIBRARY ...): adds the folder's test programs, which link the libraries;
 # `NAME_tests` builds all of them.
 function(velmora_tests target)
@@ -78,6 +82,7 @@ function(velmora_tests target)
     add_executable(${program} ${source})
     # Most of a test's compile time would go into optimising it.
     target_compile_options(${program} PRIVATE -O0 -U_FORTIFY_SOURCE)
+    target_link_options(${program} PRIVATE ${VELMORA_TEST_LINKER})
     target_link_libraries(${program} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
     add_dependencies(${target}_tests ${program})
     velmora_host_for(${name} host)
