@@ -197,6 +197,22 @@ TEST_F(Card, AListThatFailsToOpenIsNotMissing) {
     }
 }
 
+TEST_F(Card, ADeltaListAloneProvesNothing) {
+    pki("list sub 5");
+    const std::string path = pathOfList();
+    const std::string options = " -cert sub.pem -keyfile sub.key -gencrl -crldays 5 -out " + path;
+    writeFile("/var/tmp/pki/delta.conf",
+              "[ca]\ndefault_ca = d\n[d]\ndatabase = index\ndefault_md = sha256\n"
+              "crl_extensions = e\n[e]\n2.5.29.27 = critical,ASN1:INTEGER:7\n");
+    outputOf("cd /var/tmp/pki && openssl ca -config delta.conf" + options + " 2>&1");
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::unknown);
+    outputOf(
+        "cd /var/tmp/pki && openssl ca -config delta.conf -cert sub.pem -keyfile sub.key "
+        "-revoke bob.pem 2>&1 && openssl ca -config delta.conf" +
+        options + " 2>&1");
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+}
+
 TEST_F(Card, AListInTheIssuersNameCountsOnlyWithItsSignature) {
     pki("issue impostor impostor two /DC=test/CN=sub 10");
     fs::copy("/var/tmp/pki/two.key", "/var/tmp/pki/impostor.key");

@@ -132,6 +132,13 @@ const char* faultOfDates(const X509_CRL* list) {
     return due < 0 ? "crl has expired" : nullptr;
 }
 
+// Returns why the list can't show that a certificate is not revoked, or null when it can.
+const char* faultOf(const X509_CRL* list) {
+    // A delta list has only what has changed since the last full list.
+    if (X509_CRL_get_ext_by_NID(list, NID_delta_crl, -1) >= 0) return "crl is a delta crl";
+    return faultOfDates(list);
+}
+
 }  // namespace
 
 ChainCheck verify_certificate_trust(const Certificate& certificate) {
@@ -176,7 +183,7 @@ Revocation checkRevocation(const Certificate& certificate) {
         X509_REVOKED* entry = nullptr;
         if (X509_CRL_get0_by_serial(list.get(), &entry, X509_get0_serialNumber(x509)) == 1)
             return Revocation::revoked;
-        if (const char* fault = faultOfDates(list.get()))
+        if (const char* fault = faultOf(list.get()))
             LOG(logger, INFO, "%s", fault);
         else
             answer = Revocation::notRevoked;

@@ -29,7 +29,7 @@ struct ChainCheck : Verdict {
 ChainCheck verify_certificate_trust(const Certificate& certificate);
 
 enum class Revocation {
-    notRevoked,  // a current list of the issuer doesn't have the certificate
+    notRevoked,  // a current full list of the issuer doesn't have the certificate
     revoked,     // a list that the issuer has signed has it, even if the list has expired
     unknown,     // no usable list of the issuer was found
 };
