@@ -195,6 +195,20 @@ TEST_F(Card, AListThatFailsToOpenIsNotMissing) {
         EXPECT_EQ(verdict.isValid, style == "BestAttempt");
         EXPECT_THAT(verdict.reason, HasSubstr("Error while performing CRL check - "));
     }
+
+    // The caller chooses the limits, so no policy lets a card in for lack of memory.
+    constexpr uint64_t GIGABYTE = 1 << 30;
+    fs::remove(path);
+    writeFile(path, "");
+    fs::resize_file(path, 4 * GIGABYTE);
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit little{4 * GIGABYTE, before.rlim_max};
+    setrlimit(RLIMIT_AS, &little);
+    for (const std::string style : {"", "BestAttempt", "Require"}) {
+        setRevocationPolicy(style);
+        EXPECT_FALSE(checkRevokedCert(revoked).isValid) << style;
+    }
+    setrlimit(RLIMIT_AS, &before);
 }
 
 TEST_F(Card, ADeltaListAloneProvesNothing) {

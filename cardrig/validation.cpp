@@ -139,6 +139,13 @@ const char* faultOf(const X509_CRL* list) {
     return faultOfDates(list);
 }
 
+// Whether the check ran out of what the caller can limit.
+bool isLackOfResources(const std::exception& failure) {
+    const auto* system = dynamic_cast<const zorv::SystemException*>(&failure);
+    const int error = system ? system->rc() : 0;
+    return dynamic_cast<const std::bad_alloc*>(&failure) || error == EMFILE || error == ENOMEM;
+}
+
 }  // namespace
 
 ChainCheck verify_certificate_trust(const Certificate& certificate) {
@@ -230,7 +237,8 @@ Verdict checkRevokedCert(const Certificate& certificate) {
                 verdict.isValid ? "Certificate has not been revoked" : "Revoked certificate";
         } catch (const std::exception& e) {
             LOG(logonLogger, INFO, "%s", e.what());
-            verdict = {style == "BestAttempt", "Error while performing CRL check"};
+            verdict = {style == "BestAttempt" && !isLackOfResources(e),
+                       "Error while performing CRL check"};
         }
     verdict.reason += verdict.isValid ? " - proceeding with login" : " - rejecting login";
     LOG(logonLogger, DEBUG, "%s", verdict.reason.c_str());

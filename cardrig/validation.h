@@ -46,8 +46,8 @@ std::string getRevocationGPValue();
 Verdict validate(const Certificate& certificate);
 
 // Checks revocation for an offline logon: a revoked certificate is accepted only when "CRLStyle" is
-// "None". A check that fails, for instance for lack of memory, refuses unless it is "BestAttempt".
-// The verdict has a reason also when it accepts.
+// "None". A check that fails refuses unless it is "BestAttempt", and always when it fails for lack
+// of memory or descriptors. The verdict has a reason also when it accepts.
 Verdict checkRevokedCert(const Certificate& certificate);
 
 }  // namespace smartcard
