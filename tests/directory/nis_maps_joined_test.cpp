@@ -13,6 +13,7 @@
 #include "tests/agent_console/map_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 
 using namespace zorv;
 using namespace std::chrono_literals;
@@ -291,6 +292,19 @@ TEST_F(NisMaps, MakeNetgroupsOfDirectoryGroups) {
     m_clock.advance(2min);
     EXPECT_THAT(triplesOf("staff-at-corp.test"), ElementsAre("(-,ann,)", "(-,bob,)"));
     EXPECT_THAT(triplesOf("people"), ElementsAre("(-,ann,)", "(-,bob,)", "(-,guest,)"));
+}
+
+// The controller ends a search without paging after 1,000 entries.
+TEST_F(NisMaps, FindAShortKeyAmongManyEntriesThatContainIt) {
+    inDirectory(R"py(
+sam.transaction_start()
+for n in range(1100):
+    sam.add({"dn": f"CN=many{n},CN=services,)py" +
+                MAPS + R"py(", "objectClass": "classStore",
+             "description": f"s{n}", "adminDescription": f"s{n} 2222/p{n}"})
+sam.transaction_commit())py");
+    startAgent();
+    EXPECT_THAT(lookUpInMap("services", "22"), ElementsAre(testing::HasSubstr(" 22/tcp")));
 }
 
 }  // namespace
