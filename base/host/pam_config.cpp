@@ -106,8 +106,9 @@ bool checksPassword(const PamRule& rule) {
     });
 }
 
-bool canRefuse(const PamRule& rule) {
-    const std::string action = actionFor(rule, "auth_err");
+// Returns whether the rule can refuse a user for whom its module returns `result`.
+bool canRefuse(const PamRule& rule, std::string_view result) {
+    const std::string action = actionFor(rule, result);
     return action != "ignore" && action != "ok" && action != "done";
 }
 
@@ -149,7 +150,7 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
         if (std::ranges::none_of(*modules, isNamed)) continue;
         if (reachedByOthers[i])
             count = i + 1;
-        else if (reachedByLocalUsers[i] && canRefuse(rules[i]))
+        else if (reachedByLocalUsers[i] && canRefuse(rules[i], "auth_err"))
             throw ConfFileException("directory users would either not reach the auth rule \"" +
                                     rules[i].module + "\" or get past it");
     }
@@ -174,8 +175,8 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
 // Throws ConfFileException when a rule of the agent also refuses users whom the agent doesn't know.
 // Without it the other rules might let them in with any password.
 void checkRemoval(const PamRule& rule) {
-    const bool refusesOthers =
-        rule.stack.ends_with("auth") && !hasWord(rule.module, "deny") && canRefuse(rule);
+    const bool refusesOthers = rule.stack.ends_with("auth") && !hasWord(rule.module, "deny") &&
+                               canRefuse(rule, "user_unknown");
     if (refusesOthers)
         throw ConfFileException("it may need the rule \"" + rule.stack + " " + rule.control + " " +
                                 rule.module + "\" to refuse users");

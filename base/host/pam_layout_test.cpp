@@ -225,6 +225,10 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "LocalUsersSkipTheAgent",
              .layout = DEBIAN,
              .change = insertFirst("common-auth", SKIP_AGENT)},
+        Case{.name = "AgentHasTheLastWordOnItsUsers",
+             .layout = DEBIAN,
+             .change = "sed -i 's/^auth *sufficient/auth [success=done user_unknown=ignore "
+                       "default=die]/' common-auth"},
         Case{.name = "LocalUsersOfAServiceSkipTheAgent",
              .layout = DEBIAN,
              .change = insertFirst("door", SKIP_AGENT),
