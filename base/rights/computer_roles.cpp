@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/caches.h"
@@ -24,6 +25,8 @@ LogCategory logger("sam.loader");
 
 constexpr char MARKER_KEY[] = "SamLoaderGroupForComputerRoles";
 constexpr char ANY_SCOPE[] = "(objectClass=msDS-AzScope)";
+// Computer roles name their groups, so a group that is renamed can give the computer another role.
+constexpr char GROUP_NAMES_ATTRIBUTE[] = "_computerGroupNames";
 
 using SidSet = std::set<std::string>;
 
@@ -81,6 +84,12 @@ public:
     }
 
     unsigned algorithm() const { return static_cast<unsigned>(m_algorithm); }
+
+    // The names of the computer's groups; empty when they are not needed.
+    ADAttribute::Values groupNames() const {
+        const auto names = std::views::keys(m_sidsByName);
+        return {names.begin(), names.end()};
+    }
 
     std::string buildComputerRoleFilter() const {
         if (m_algorithm != Algorithm::filterByNames || m_sidsByName.empty()) return ANY_SCOPE;
@@ -142,7 +151,12 @@ bool groupsHaveChanged(const ADObject& computer, const ADObject& marker, CacheOp
         computer.dn().c_str());
     if (hasOtherGroups(computer, marker, ops | CacheOps::forced)) return true;
     // All groups are fetched, so that the next load doesn't report another one's change.
-    return std::ranges::count_if(sidsIn(marker, PN::ZORV_GROUPSIDLIST), hasChangedInDirectory) > 0;
+    if (std::ranges::count_if(sidsIn(marker, PN::ZORV_GROUPSIDLIST), hasChangedInDirectory) > 0)
+        return true;
+    const GroupMatcher matcher(computer, sidsIn(computer, PN::ZORV_GROUPSIDLIST), ops);
+    if (matcher.groupNames() == marker[GROUP_NAMES_ATTRIBUTE].getValues()) return false;
+    LOG(logger, DEBUG, "A group of the computer has another name.");
+    return true;
 }
 
 }  // namespace
@@ -201,6 +215,7 @@ bool loadComputerRolesScope(ZoneStores& stores, const ADObject& marker, const AD
                      source.DecideCacheops(zone, StorePart::computerRoles), addIfMember);
     }
     marker[PN::ZORV_GROUPSIDLIST] = ADAttribute::Values(roleGroups.begin(), roleGroups.end());
+    marker[GROUP_NAMES_ATTRIBUTE] = matcher.groupNames();
     marker[PN::ZORV_COMPUTERGROUPSSIDLIST] = ADAttribute::Values(groups.begin(), groups.end());
     return allAreSound;
 }

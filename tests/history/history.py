@@ -81,7 +81,7 @@ class Dice:
         self.population = Population(kind)
         self.groups = self.random.sample(list(GROUPS), 3)
         near = sorted({member for group in self.groups for member in GROUPS[group]} & set(USERS))
-        self.users = [*self.random.sample(near, 2), self.pick(USERS)]
+        self.users = [*self.random.sample(near, min(2, len(near))), self.pick(USERS)]
 
     def history(self, length, watched):
         steps = ["set " + name for name in SETTINGS
