@@ -163,8 +163,11 @@ bool isPrimaryGroupNestedIn(const ADObject& group, const ADObject& user) {
 bool isMember(const ADObject& user, const ADObject& group) {
     if (primaryGroupOf(user) == group.sid()) return true;
     requireMemberSids(group);
-    return std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user)) ||
-           isPrimaryGroupNestedIn(group, user);
+    if (std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user)) ||
+        isPrimaryGroupNestedIn(group, user))
+        return true;
+    requireAllMembers(group, MemberSide::directory);
+    return false;
 }
 
 bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
@@ -223,11 +226,15 @@ public:
         for (const std::string& sid : group[PN::ZORV_EXPANDEDADMEMBERS])
             add(dcCache().fetch(ADObjectHelper::instance().indexOfSid(SID(sid))));
         // With that setting, the list above has the users whose primary group is `group` itself.
-        if (!countsNestedPrimaryGroups()) return addPrimaryMembersOf(group);
-        for (const std::string& dn : group[PN::ZORV_SUBGROUPS])
-            if (const ADObject nested = find(dn, *getGroupAttributes(), defaultOps);
-                isUsable(nested))
-                addPrimaryMembersOf(nested);
+        if (!countsNestedPrimaryGroups())
+            addPrimaryMembersOf(group);
+        else
+            for (const std::string& dn : group[PN::ZORV_SUBGROUPS])
+                if (const ADObject nested = find(dn, *getGroupAttributes(), defaultOps);
+                    isUsable(nested))
+                    addPrimaryMembersOf(nested);
+        for (const MemberSide side : {MemberSide::directory, MemberSide::unixNames})
+            requireAllMembers(group, side);
     }
 
 private:
@@ -330,8 +337,12 @@ bool getUsersInGroup(const ADObject& group) {
         "group '%s'",
         group.dn().c_str());
     // The SIDs are fetched first, since preparing each member checks it against them.
-    return fetchGroupUsers(group, SIDS_ONLY) != MemberFetch::couldNotAsk &&
-           fetchGroupUsers(group, refreshOps) != MemberFetch::couldNotAsk;
+    try {
+        if (fetchGroupUsers(group, SIDS_ONLY) == MemberFetch::couldNotAsk) return false;
+    } catch (const ZORVException& error) {
+        if (!isOtherDomainsFailure(error) || !hasMemberList(group, MemberSide::directory)) throw;
+    }
+    return fetchGroupUsers(group, refreshOps) != MemberFetch::couldNotAsk;
 }
 
 }  // namespace zorv::autozone

@@ -6,6 +6,7 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/membership/group_members.h"
+#include "base/membership/member_lists.h"
 #include "base/nameservice/session_data.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
@@ -88,6 +89,7 @@ void NamedUsers::addMembers(const std::string& groupName) {
                 LOG(logger, WARN, "Unable to %s for %s in group '%s': user was not found",
                     m_operation, member.c_str(), groupName.c_str());
         });
+    requireAllMembers(group, MemberSide::unixNames);
 }
 
 void NamedUsers::addAllZoneUsers() {

@@ -6,6 +6,7 @@
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/directory/outages.h"
 #include "base/directory/paged_search_data.h"
 #include "base/directory/sid_domains.h"
 #include "base/domains/closed_domains.h"
@@ -96,6 +97,7 @@ private:
     void fetchFromOwnDomain(Batch batch);
     void fetchFromOtherDomain(const std::string& domain, Batch batch,
                               std::string (*termOf)(const Member&));
+    void goOnWithout(const std::string& domain, Batch batch);
     void addFormerSids(Members& members);
     Members searchMembersExtObj(ProfileBatch& profiles, Members& members, ExtType kind);
     ObjectNames fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
@@ -242,13 +244,36 @@ void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
         for (const ExtType kind : {ExtType::user, ExtType::group})
             searchMembersExtObj(profiles, members, kind);
     }
-    const ObjectNames found =
-        fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf), getUserAndGroupAttributes(),
-                          wantsUnixData() ? m_ops : without(m_ops, CacheOps::store));
+    ObjectNames found;
+    try {
+        found = fetchGroupMembers(*getBinding(domain), anyOf(batch, termOf),
+                                  getUserAndGroupAttributes(),
+                                  wantsUnixData() ? m_ops : without(m_ops, CacheOps::store));
+    } catch (const ZORVException& error) {
+        if (!isOtherDomainsFailure(error)) throw;
+        LOG(logger, DEBUG, "Going on without the domain %s: %s", domain.c_str(), error.what());
+        return goOnWithout(domain, batch);
+    }
     // A group keeps the former DN of a member from another domain for a while, but its SID is
     // right.
     for (const Member& member : batch)
         if (!member.sid.empty() && !found.contains(member)) m_found.add(member.sid);
+}
+
+// Takes the members of a domain that can't be asked from their cached copies, however old these
+// are. Of a member without one only the SID is known, and not whether it is a group.
+void MemberSearch::goOnWithout(const std::string& domain, Batch batch) {
+    for (const Member& member : batch) {
+        const ADObject cached = dcCache().fetch(
+            member.isForeignPrincipal() ? ADObjectHelper::instance().indexOfSid(member.sid)
+                                        : member.guid);
+        if (isUsable(cached) && cached.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL) {
+            m_found.add(cached);
+            continue;
+        }
+        if (!member.sid.empty()) m_found.add(member.sid);
+        m_found.accounts.missingDomains.push_back(domain);
+    }
 }
 
 DirectMembers MemberSearch::finish() {

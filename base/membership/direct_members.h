@@ -1,6 +1,8 @@
 // Finds a group's direct members in few searches. Nested groups are returned but not expanded.
 //
-// These functions throw when a search fails, so they never return an incomplete result.
+// These functions throw when a search fails, except that `findDirectMembers` goes on without the
+// members of another domain than the host's own, and names that domain in
+// `MemberLists::missingDomains`.
 #pragma once
 
 #include <string>

@@ -1,11 +1,13 @@
 // Builds a group's lists from its direct members and the lists of its nested groups. Nothing is
-// written into a group before its lists are whole.
+// written into a group before its lists are whole. Lists that lack the members of a domain that is
+// down are written too, unless the group has whole ones from before.
 
 #include <ldap.h>
 
 #include <unordered_map>
 
 #include "base/directory/bindings.h"
+#include "base/directory/outages.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/locate/thread_context.h"
@@ -57,7 +59,9 @@ private:
     Result collect(const ADObject& group, const std::vector<std::string>& values);
     void addSubGroup(Result& result, const ADObject& nested);
     Result expandSubGroup(const ADObject& nested);
+    Result resultWithout(const std::string& domain, const ADObject& nested) const;
     bool isOpen(const std::string& dn) const;
+    bool isInOpenCircle(const ADObject& nested) const;
     bool hasUsableLists(const ADObject& nested) const;
 
     const CacheOps m_ops;
@@ -71,11 +75,14 @@ bool Expansion::isOpen(const std::string& dn) const {
     return done != m_doneGroups.end() && !done->second;
 }
 
+// In a circle, the nested group's lists hold the former members of the very group that is being
+// rebuilt.
+bool Expansion::isInOpenCircle(const ADObject& nested) const {
+    return std::ranges::any_of(nested[PN::ZORV_SUBGROUPS], [&](auto& dn) { return isOpen(dn); });
+}
+
 bool Expansion::hasUsableLists(const ADObject& nested) const {
-    if (!hasSources(nested, m_side)) return false;
-    // In a circle, its lists hold the former members of the very group that is being rebuilt.
-    if (std::ranges::any_of(nested[PN::ZORV_SUBGROUPS], [&](auto& dn) { return isOpen(dn); }))
-        return false;
+    if (!hasSources(nested, m_side) || isInOpenCircle(nested)) return false;
     // The Unix side of a group with an override never expires.
     const bool fresh =
         _chkMemberRefresh(nested, m_ops, isOverridden(nested) ? MemberSide::directory : m_side) ==
@@ -90,12 +97,30 @@ Expansion::Result Expansion::expandSubGroup(const ADObject& nested) {
     if (hasUsableLists(nested)) return {MemberLists::of(nested, m_side)};
     try {
         return rebuild(nested);
-    } catch (const LDAPException& e) {
+    } catch (const ZORVException& e) {
         // This code from a later search, for instance of a zone's container, is a real failure.
-        if (e.rc() != LDAP_NO_SUCH_OBJECT || m_doneGroups.contains(nested.dn())) throw;
-        LOG(logger, INFO, "_FetchGrpUsers Skip subgroup: %s deleted from AD.", nested.dn().c_str());
-        return {};
+        if (dynamic_cast<const LDAPNoSuchObjectException*>(&e) &&
+            !m_doneGroups.contains(nested.dn())) {
+            LOG(logger, INFO, "_FetchGrpUsers Skip subgroup: %s deleted from AD.",
+                nested.dn().c_str());
+            return {};
+        }
+        if (!isOtherDomainsFailure(e)) throw;
+        LOG(logger, DEBUG, "Using the old lists of subgroup %s: %s", nested.dn().c_str(), e.what());
+        return resultWithout(e.domain(), nested);
     }
+}
+
+// Returns what is known of a nested group that could not be expanded because `domain` can't be
+// asked. While its own domain is down, the group's old lists are the last word.
+Expansion::Result Expansion::resultWithout(const std::string& domain,
+                                           const ADObject& nested) const {
+    const bool hasLists = hasMemberList(nested, m_side) && !isInOpenCircle(nested);
+    Result result;
+    if (hasLists) result.lists = MemberLists::of(nested, m_side);
+    if (!hasLists || !equalNoCase(DN::domainFromDN(nested.dn()), domain))
+        result.lists.missingDomains.push_back(domain);
+    return result;
 }
 
 void Expansion::addSubGroup(Result& result, const ADObject& nested) {
@@ -151,6 +176,10 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     std::erase(result.lists.subGroups, dn);
     LOG(markerLogger, DEBUG, "Put %zu zorv users (%zu ad members) into %s",
         result.lists.names.size(), result.lists.sids.size(), dn.c_str());
+
+    if (!result.lists.missingDomains.empty() && hasMemberList(group, m_side) &&
+        !lacksMembers(group, m_side))
+        throwMembersUnknown(group, result.lists.missingDomains.front());
 
     // The group at which the walk began is complete, even if groups below it form a circle.
     if (result.incomplete && !isFirst) {

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/directory/caches.h"
+#include "base/directory/deferred_failure.h"
 #include "base/directory/sid_domains.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -39,30 +40,46 @@ std::string hostNameOf(const ADObject& computer, const std::string& domain) {
 
 }  // namespace
 
-void fetchGroupComputers(const ADObject& group, CacheOps ops) {
+bool fetchGroupComputers(const ADObject& group, CacheOps ops) {
     if (group.attributeExists(PN::ZORV_FAKEOBJECT, true)) {
         group[PN::ZORV_COMPUTERS] = Texts();
-        return;
+        return true;
     }
     LOG(logger, DEBUG, "Fetching computer members of %s", group.dn().c_str());
-    // The directory side holds the computers of all nested groups.
-    fetchGroupUsers(group, ops | CacheOps::unprepared);
-    if (!hasMemberList(group, MemberSide::directory))
+    DeferredFailure outage;
+    try {
+        // The directory side holds the computers of all nested groups.
+        fetchGroupUsers(group, ops | CacheOps::unprepared);
+    } catch (const ZORVException& e) {
+        outage.keepOtherDomains(e);
+    }
+    if (!hasMemberList(group, MemberSide::directory)) {
+        outage.rethrow();
         throw BaseException(VS("The members of %s cannot be looked up", group.dn().c_str()),
                             result::NETWORK_ERROR);
+    }
 
     std::set<std::string> names;
-    for (const auto& [domain, sids] : accountsByDomain(group))
-        for (const auto batch : inBatches(sids))
-            for (const ADObject& computer :
-                 getComputerObjects(*getBinding(domain), Texts(batch.begin(), batch.end()), ops))
-                names.insert(hostNameOf(computer, domain));
+    for (const auto& [domain, sids] : accountsByDomain(group)) {
+        try {
+            for (const auto batch : inBatches(sids))
+                for (const ADObject& computer : getComputerObjects(
+                         *getBinding(domain), Texts(batch.begin(), batch.end()), ops))
+                    names.insert(hostNameOf(computer, domain));
+        } catch (const ZORVException& e) {
+            outage.keepOtherDomains(e);
+        }
+    }
     names.erase("");
 
-    LOG(logger, DEBUG, "Found %zu computers in %s", names.size(), group.dn().c_str());
+    const bool isComplete = !outage && !lacksMembers(group, MemberSide::directory);
+    LOG(logger, DEBUG, "Found %zu computers in %s%s", names.size(), group.dn().c_str(),
+        isComplete ? "" : ", not all");
+    if (!isComplete && group.attributeExists(PN::ZORV_COMPUTERS)) return false;
     group[PN::ZORV_COMPUTERS] = Texts(names.begin(), names.end());
-    if (has(ops, CacheOps::store))
+    if (isComplete && has(ops, CacheOps::store))
         dcCache().storeUpdateAttrs(group, {PN::ZORV_COMPUTERS}, ZorvCache::Indexes::keep);
+    return isComplete;
 }
 
 }  // namespace zorv

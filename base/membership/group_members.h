@@ -62,7 +62,9 @@ bool scheduleMemberRefresh(const ADObject& group, CacheOps ops);
 ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops);
 
 // Fills "_Computers" with the lower-case host names of the group's computers, nested groups
-// included. Throws when the directory fails, and then "_Computers" is as it was.
-void fetchGroupComputers(const ADObject& group, CacheOps ops);
+// included. Throws when the directory fails, and then "_Computers" is as it was. Returns false when
+// only another domain than the host's own can't be asked: "_Computers" is then as it was too, but
+// if there was none, it gets the computers of the other domains.
+bool fetchGroupComputers(const ADObject& group, CacheOps ops);
 
 }  // namespace zorv

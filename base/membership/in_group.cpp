@@ -107,8 +107,8 @@ bool isInGroup(const ADObject& user, const ADObject& group, NestedDistribution n
         return true;
     if (areGroupsFresh) return false;
 
-    const bool isOnNoList =
-        (listed == Listed::no || listed == Listed::throughDistributionGroup) && !inOwnGroups;
+    const bool isOnNoList = (listed == Listed::no || listed == Listed::throughDistributionGroup) &&
+                            !inOwnGroups && !lacksMembers(group, MemberSide::directory);
     return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, sid);
 }
 

@@ -10,6 +10,7 @@
 #include "base/domains/closed_domains.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/result_codes.h"
 #include "base/membership/batches.h"
 #include "base/membership/group_type.h"
 #include "base/membership/slots.h"
@@ -37,9 +38,9 @@ constexpr StoredList UNIX_LISTS[] = {{PN::ZORV_MEMBERS, &MemberLists::names},
                                      {PN::ZORV_MEMBERSDN, &MemberLists::principalKeys},
                                      {PN::ZORV_MEMBERSOVRD, &MemberLists::overriddenNames}};
 constexpr List MemberLists::*ALL_LISTS[] = {
-    &MemberLists::sids,   &MemberLists::distributionSids, &MemberLists::subGroups,
-    &MemberLists::names,  &MemberLists::principalKeys,    &MemberLists::overriddenNames,
-    &MemberLists::sources};
+    &MemberLists::sids,    &MemberLists::distributionSids, &MemberLists::subGroups,
+    &MemberLists::names,   &MemberLists::principalKeys,    &MemberLists::overriddenNames,
+    &MemberLists::sources, &MemberLists::missingDomains};
 
 void append(List& list, const List& more) { list.insert(list.end(), more.begin(), more.end()); }
 
@@ -56,6 +57,10 @@ const char* sourcesAttribute(MemberSide side) {
     return side == MemberSide::directory ? "_GroupUsns" : "_UnixGroupUsns";
 }
 
+const char* missingDomainsAttribute(MemberSide side) {
+    return side == MemberSide::directory ? "_MissingMemberDomains" : "_UnixMissingMemberDomains";
+}
+
 // `writeLists` and `stamp` append the names of the attributes that they wrote to `written`, and
 // return it.
 List writeLists(const ADObject& group, const MemberLists& lists, std::span<const StoredList> which,
@@ -68,13 +73,26 @@ List writeLists(const ADObject& group, const MemberLists& lists, std::span<const
 }
 
 List stamp(const ADObject& group, MemberSide side, List written = {}) {
-    const auto write = [&](const char* name) {
-        group[name] = wallSeconds();
-        written.push_back(name);
-    };
-    write(PN::ZORV_MEMBERSHIPACQUIRED);
-    if (side == MemberSide::unixNames) write(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
+    const char* name = side == MemberSide::directory ? PN::ZORV_MEMBERSHIPACQUIRED
+                                                     : PN::ZORV_UNIXMEMBERSHIPACQUIRED;
+    group[name] = wallSeconds();
+    written.push_back(name);
     return written;
+}
+
+List writeSide(const ADObject& group, const MemberLists& lists, MemberSide side, List written) {
+    const bool isDirectory = side == MemberSide::directory;
+    written =
+        writeLists(group, lists, isDirectory ? DIRECTORY_LISTS : UNIX_LISTS, std::move(written));
+    if (isDirectory && !lists.distributionSids.empty()) {
+        for (const std::string& sid : lists.distributionSids)
+            group[PN::ZORV_EXPANDEDADMEMBERS].addVal(sid);
+        sortUniqueValues(group, PN::ZORV_EXPANDEDADMEMBERS);
+    }
+    group[sourcesAttribute(side)] = lists.missingDomains.empty() ? lists.sources : List();
+    group[missingDomainsAttribute(side)] = lists.missingDomains;
+    written.insert(written.end(), {sourcesAttribute(side), missingDomainsAttribute(side)});
+    return stamp(group, side, std::move(written));
 }
 
 void store(const ADObject& group, const List& attributes, CacheOps ops) {
@@ -159,7 +177,8 @@ bool hasOverriddenSubGroup(const ADObject& group) {
 }  // namespace
 
 MemberLists MemberLists::of(const ADObject& group, MemberSide side) {
-    MemberLists lists{.sources = getValues(group, sourcesAttribute(side))};
+    MemberLists lists{.sources = getValues(group, sourcesAttribute(side)),
+                      .missingDomains = getValues(group, missingDomainsAttribute(side))};
     for (const auto& [attribute, list] : DIRECTORY_LISTS) lists.*list = getValues(group, attribute);
     subtract(lists.sids, lists.distributionSids);
     if (side == MemberSide::unixNames)
@@ -218,21 +237,42 @@ bool hasSources(const ADObject& group, MemberSide side) {
     return group.attributeExists(sourcesAttribute(side), true);
 }
 
+bool lacksMembers(const ADObject& group, MemberSide side) {
+    return group.attributeExists(missingDomainsAttribute(side), true);
+}
+
+void requireAllMembers(const ADObject& group, MemberSide side) {
+    if (lacksMembers(group, side))
+        throwMembersUnknown(group, group.getString(missingDomainsAttribute(side)));
+}
+
+void throwMembersUnknown(const ADObject& group, const std::string& domain) {
+    BaseException error(VS("The members of %s in the domain %s cannot be looked up",
+                           group.dn().c_str(), domain.c_str()),
+                        result::NETWORK_ERROR);
+    error.setDomain(domain);
+    throw error;
+}
+
+bool mayFindMissingMembers(const ADObject& group, MemberSide side) {
+    return std::ranges::any_of(getValues(group, missingDomainsAttribute(side)),
+                               [](const std::string& domain) {
+                                   const BindingPtr binding = findBinding(domain);
+                                   return !binding || binding->isAvailable();
+                               });
+}
+
 void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, MemberSide side,
                             CacheOps ops) {
     const bool unixToo = side == MemberSide::unixNames;
-    List written = writeLists(group, lists, DIRECTORY_LISTS, {PN::AD_MEMBER});
-    if (!lists.distributionSids.empty()) {
-        for (const std::string& sid : lists.distributionSids)
-            group[PN::ZORV_EXPANDEDADMEMBERS].addVal(sid);
-        sortUniqueValues(group, PN::ZORV_EXPANDEDADMEMBERS);
-    }
-    if (unixToo) written = writeLists(group, lists, UNIX_LISTS, std::move(written));
-    for (const char* name : {sourcesAttribute(MemberSide::directory), sourcesAttribute(side)}) {
-        group[name] = lists.sources;
-        written.push_back(name);
-    }
-    store(group, stamp(group, side, std::move(written)), ops);
+    const bool keepsDirectorySide = unixToo && !lists.missingDomains.empty() &&
+                                    hasMemberList(group, MemberSide::directory) &&
+                                    !lacksMembers(group, MemberSide::directory);
+    List written{PN::AD_MEMBER};
+    if (!keepsDirectorySide)
+        written = writeSide(group, lists, MemberSide::directory, std::move(written));
+    if (unixToo) written = writeSide(group, lists, side, std::move(written));
+    store(group, written, ops);
     LOG(logger, DEBUG,
         "updateGroupMembersAttr %s: AD Acquired=%ld UNIX Acquired:%ld  UnixUpdated=%s",
         group.dn().c_str(), group.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0),
@@ -240,7 +280,9 @@ void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, Mem
 }
 
 void markMembersAcquired(const ADObject& group, MemberSide side, CacheOps ops) {
-    store(group, stamp(group, side), ops);
+    List written = stamp(group, MemberSide::directory);
+    if (side == MemberSide::unixNames) written = stamp(group, side, std::move(written));
+    store(group, written, ops);
 }
 
 bool canCheckForChanges() {

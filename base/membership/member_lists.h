@@ -32,6 +32,8 @@ struct MemberLists {
     // The versions of the groups that the lists were built from: "uSNChanged:DN" for the group and
     // for each nested group.
     List sources{};
+    // The domains that could not be asked about some members, which the lists lack.
+    List missingDomains{};
 
     // Reads the lists from the group's attributes; the Unix lists only if `side` is the Unix side.
     static MemberLists of(const ADObject& group, MemberSide side);
@@ -47,15 +49,27 @@ struct MemberLists {
 
 // Returns whether the group has a member list for that side, even an empty one.
 bool hasMemberList(const ADObject& group, MemberSide side);
+// Returns whether the lists of that side lack members, because a domain could not be asked about
+// them. Whoever is not on such a list may be a member all the same.
+bool lacksMembers(const ADObject& group, MemberSide side);
+// Throws if the lists of that side lack members. `ZORVException::domain` then names the domain that
+// could not be asked.
+void requireAllMembers(const ADObject& group, MemberSide side);
+// Throws that exception.
+[[noreturn]] void throwMembersUnknown(const ADObject& group, const std::string& domain);
+// Returns whether the lists of that side lack members whose domain may answer by now.
+bool mayFindMissingMembers(const ADObject& group, MemberSide side);
 // Returns whether the account with that SID is on the group's directory side only because of a
 // nested distribution group. Controllers leave such memberships out of an account's token.
 bool isDistributionMember(const ADObject& group, const std::string& sid);
 // Returns whether the group still has the `sources` of that side. They are dropped when the group
-// is read again and has changed.
+// is read again and has changed. Incomplete lists have none, so that the next fetch builds them
+// anew.
 bool hasSources(const ADObject& group, MemberSide side);
 
 // Writes the lists into the group and records the present time for them. With `CacheOps::store` the
 // cached copy is updated too. The Unix lists are written only if `side` is the Unix side.
+// Incomplete lists don't replace a complete directory side.
 void updateGroupMembersAttr(const ADObject& group, const MemberLists& lists, MemberSide side,
                             CacheOps ops);
 // Records the present time for the lists that the group already has.

@@ -24,7 +24,8 @@ LogCategory logger(GROUP_LOG);
 
 bool hasExpiredMembers(const ADObject& group, CacheOps ops, MemberSide side) {
     ObjectHelper* helper = helperForCategory(AD_GROUP_CATEGORY);
-    return !helper || helper->expiredMembers(group, ops, side);
+    return !helper || helper->expiredMembers(group, ops, side) ||
+           mayFindMissingMembers(group, side);
 }
 
 // Reads the group from the cache when it runs, so that it sees the state of that moment.

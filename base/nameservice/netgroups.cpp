@@ -210,9 +210,9 @@ static void refreshMembers(const ADObject& group) {
     if (!hasMemberList(group, MemberSide::unixNames)) throw failure;
 }
 
-std::vector<std::string> groupToTriples(const ADObject& group) {
+GroupTriples groupToTriples(const ADObject& group) {
     refreshMembers(group);
-    fetchGroupComputers(group, defaultOps);
+    const bool hasAllComputers = fetchGroupComputers(group, defaultOps);
 
     const ADAttribute& users = group[PN::ZORV_MEMBERS];
     const ADAttribute& computers = group[PN::ZORV_COMPUTERS];
@@ -223,7 +223,7 @@ std::vector<std::string> groupToTriples(const ADObject& group) {
     for (const std::string& user : users) triples.push_back(makeTriple("-", user, ""));
     for (const std::string& computer : computers) triples.push_back(makeTriple(computer, "-", ""));
     LOG(logger, DEBUG, "Translated %s into %zu triples", group.dn().c_str(), triples.size());
-    return triples;
+    return {std::move(triples), hasAllComputers && !lacksMembers(group, MemberSide::unixNames)};
 }
 
 ADObject makeNetgroup(const std::string& groupName, CacheOps ops) {
@@ -231,6 +231,10 @@ ADObject makeNetgroup(const std::string& groupName, CacheOps ops) {
     if (!isUsable(group)) throw NotFoundException("No such group " + groupName, 1);
 
     const std::string name = makeNetgroupName(groupName);
+    const GroupTriples members = groupToTriples(group);
+    const ADObject earlier = helper().cached(name);
+    if (!members.areAll && isMadeUp(earlier)) return earlier;
+
     const ADObject netgroup("CN=" + name + ",CN=netgroup,CN=NisMaps," + group.dn());
     netgroup.setAcquired(group.getAcquired());
     netgroup[PN::AD_OBJECTCATEGORY] =
@@ -238,16 +242,15 @@ ADObject makeNetgroup(const std::string& groupName, CacheOps ops) {
            DN::domainFromDN(group.dn()).c_str());
     netgroup[PN::ZORV_NGRNAME] = name;
     netgroup[PN::AD_CN] = name;
-    netgroup[PN::ZORV_NGRTRIPLES] = groupToTriples(group);
+    netgroup[PN::ZORV_NGRTRIPLES] = members.triples;
     netgroup[PN::AD_SAMACCOUNTNAME] = groupName;
     netgroup[PN::ZORV_SERVER] = group.getString(PN::ZORV_SERVER);
     netgroup[PN::ZORV_FAKEOBJECT] = true;
 
     // It takes the place of an earlier one, or of a negative entry, in one step.
-    const ADObject earlier = helper().cached(name);
     const bool replaces = isMadeUp(earlier) || (!earlier.isNull() && earlier.isNegative());
     netgroup.setGuid(replaces ? earlier.guid() : Guid::generate());
-    if (has(ops, CacheOps::store)) dcCache().store(netgroup);
+    if (members.areAll && has(ops, CacheOps::store)) dcCache().store(netgroup);
     LOG(logger, DEBUG, "Created netgroup %s with %zu members", name.c_str(),
         netgroup[PN::ZORV_NGRTRIPLES].size());
     return netgroup;

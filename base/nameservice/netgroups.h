@@ -2,8 +2,8 @@
 // and directory groups ("_ngrADGroups"). For each directory group the agent makes up a netgroup,
 // which exists only in the cache and has a triple for each Unix user and computer of the group.
 //
-// These functions throw when neither the cache nor the directory can answer, so that a netgroup is
-// never returned with only some of its members.
+// These functions throw when neither the cache nor the directory can answer. While another domain
+// than the host's own can't be asked, a netgroup lacks the members that only that domain knows.
 #pragma once
 
 #include <string>
@@ -29,9 +29,15 @@ void expandTriples(const ADObject& netgroup, CacheOps ops = defaultOps);
 
 // Returns the netgroup name for a directory group: "Web Admins@corp" gives "web_admins-at-corp".
 std::string makeNetgroupName(std::string_view groupName);
+struct GroupTriples {
+    std::vector<std::string> triples;
+    // False when a domain could not be asked about its members.
+    bool areAll;
+};
 // Returns "(-,user,)" for each Unix user in the group, then "(host,-,)" for each computer.
-std::vector<std::string> groupToTriples(const ADObject& group);
+GroupTriples groupToTriples(const ADObject& group);
 // Makes up the netgroup of a directory group. Throws NotFoundException when there is no such group.
+// A netgroup that lacks members is not stored, and doesn't replace the cached one.
 ADObject makeNetgroup(const std::string& groupName, CacheOps ops);
 // Makes up a netgroup for each directory group in `netgroup`, and adds its name to
 // "_ngrMemberGroups".

@@ -10,6 +10,7 @@
 #include "base/ldap/errors.h"
 #include "base/locate/thread_context.h"
 #include "base/membership/group_members.h"
+#include "base/membership/member_lists.h"
 #include "base/rights/computer_roles.h"
 #include "base/rights/insert_row.h"
 #include "base/rights/principal_type.h"
@@ -230,9 +231,9 @@ std::optional<std::string> SamLoader::groupSid(const std::string& member, const 
         lacksMembers = isConnectionFailure(e);
         LOG(logger, DEBUG, "Can't read the group %s: %s", key.c_str(), e.what());
     }
-    m_lacksMembers |= lacksMembers;
     std::optional<std::string> sid;
     if (isUsable(group)) {
+        lacksMembers = zorv::lacksMembers(group, MemberSide::unixNames);
         sid = group.sid().toMSString();
         expandGroup(group);
     } else if (isForeign || lacksMembers) {
@@ -248,6 +249,7 @@ std::optional<std::string> SamLoader::groupSid(const std::string& member, const 
             "Cannot find group '%s'.Failed to add role assigned to the Ad group to XR cache!",
             key.c_str());
     }
+    m_lacksMembers |= lacksMembers;
     return m_groupSids[key] = sid;
 }
 

@@ -28,9 +28,11 @@ constexpr std::string_view OVERRIDE_MARKS[] = {PN::ZORV_UNIXNAMEOVER, PN::ZORV_M
 constexpr std::string_view NESTED_GROUPS[] = {PN::ZORV_SUBGROUPS, "_GroupUsns", "_UnixGroupUsns"};
 constexpr std::string_view DIRECTORY_MEMBERS[] = {
     PN::ZORV_MEMBERSDN,     PN::ZORV_MEMBERSOVRD,        PN::ZORV_EXPANDEDADMEMBERS,
-    "_DistributionMembers", PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER};
+    "_DistributionMembers", PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER,
+    "_MissingMemberDomains"};
 constexpr std::string_view UNIX_MEMBERS[] = {PN::ZORV_MEMBERS, PN::ZORV_MEMBERSHIPOVER,
-                                             PN::ZORV_UNIXMEMBERSHIPACQUIRED};
+                                             PN::ZORV_UNIXMEMBERSHIPACQUIRED,
+                                             "_UnixMissingMemberDomains"};
 
 // The AIX attributes, when the configuration lets parent zones pass them on.
 std::vector<std::string_view> inheritedExtendedAttrs() {

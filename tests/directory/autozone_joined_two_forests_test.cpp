@@ -77,13 +77,21 @@ TEST_F(AutoZoneWithTrust, NamesNoForeignAccountAfterOneWithoutIdentity) {
 
 TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
     addForeignUser("rita");
-    addForeignGroup("racers", "rita");
-    configure("auto.schema.allow.groups: racers@other.test, staff");
+    const std::string racers = addForeignGroup("racers", "rita");
+    withAccounts("group('drivers', LOCAL, 'bob', '<SID=" + racers + ">')");
+    configure("auto.schema.allow.groups: racers@other.test, drivers, staff");
     startAgent("auto");
     stopController("DC3");
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(findUserByUnixName("ann").getString("_UnixName"), "ann");
     EXPECT_THROW(findUserByUnixName("eve"), ZORVException) << "might be a racer";
+
+    stopAgent();
+    configure("auto.schema.allow.groups: drivers");
+    startAgent();
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_EQ(findUserByUnixName("bob").getString("_UnixName"), "bob");
+    EXPECT_THROW(findUserByUnixName("eve"), ZORVException) << "might be a driver";
 
     startController("DC3");
     m_clock.advance(std::chrono::minutes(5));

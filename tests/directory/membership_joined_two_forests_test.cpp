@@ -3,10 +3,12 @@
 #include "base/directory/find.h"
 #include "base/dns/test_clock.h"
 #include "base/membership/group_members.h"
+#include "base/membership/member_lists.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/netgroups.h"
 #include "base/schemas/test_sample_zones.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "base/users/find.h"
 #include "tests/agent_console/map_entries.h"
 #include "tests/directory/sample_accounts.h"
@@ -64,14 +66,51 @@ TEST_F(ForeignMembers, AppearAsTheAccountsThatTheyStandFor) {
     EXPECT_THAT(groupsOf(otto), IsSupersetOf({localGroups[0], localGroups[1], visitors}));
 }
 
-TEST_F(ForeignMembers, AreNotLeftOutWhileTheirForestIsDown) {
+TEST_F(ForeignMembers, DontLoseTheirGroupsWhileTheirForestIsDown) {
     startAgent();
     const ADObject user = find(SID(otto), *getUserAttributes(), defaultOps);
     stopController("DC3");
-    const ADObject group = findGroupByADName("callers");
-    EXPECT_FALSE(checkMembershipRefresh(group, defaultOps));
     fetchGroups(user, defaultOps);
     EXPECT_FALSE(groupsAreKnown(user));
+}
+
+TEST_F(ForeignMembers, AreMissingOnlyWhileTheirForestIsDownAndTheyAreNotCached) {
+    const auto members = [](const char* name) {
+        const ADObject group = findGroupByADName(name);
+        EXPECT_TRUE(checkMembershipRefresh(group, defaultOps)) << name;
+        return valuesIn(group, "_Members");
+    };
+    const auto lacksOtto = [](const char* name) {
+        const ADObject group = findGroupByADName(name);
+        EXPECT_FALSE(hasValue(group, "_ExpandedADMembers", otto)) << name;
+        return lacksMembers(group, MemberSide::directory) &&
+               lacksMembers(group, MemberSide::unixNames);
+    };
+    startAgent();
+    stopController("DC3");
+    for (const char* name : {"all-callers", "callers"}) {
+        EXPECT_EQ(members(name), Texts{"ann"}) << name;
+        EXPECT_TRUE(lacksOtto(name)) << name;
+    }
+
+    startController("DC3");
+    m_clock.advance(std::chrono::minutes(5));
+    ageBindings();
+    for (const char* name : {"all-callers", "callers"}) {
+        refreshGroupUsers(findGroupByADName(name), defaultOps);
+        EXPECT_EQ(members(name), (Texts{"ann", "olga"})) << name;
+        EXPECT_FALSE(lacksMembers(findGroupByADName(name), MemberSide::unixNames)) << name;
+    }
+
+    stopController("DC3");
+    withAccounts("join('callers', 'bob')");
+    m_clock.advance(std::chrono::hours(2));
+    for (const char* name : {"all-callers", "callers"}) {
+        refreshGroupUsers(findGroupByADName(name), defaultOps);
+        EXPECT_EQ(members(name), (Texts{"ann", "bob", "olga"})) << name;
+        EXPECT_TRUE(hasValue(findGroupByADName(name), "_ExpandedADMembers", otto)) << name;
+    }
+    withAccounts("leave('callers', 'bob')");
 }
 
 TEST_F(ForeignMembers, AreMissingFromNetgroupsOnlyWhileTheirForestIsDown) {
@@ -79,8 +118,11 @@ TEST_F(ForeignMembers, AreMissingFromNetgroupsOnlyWhileTheirForestIsDown) {
     applyLdif("dn: CN=mixed,CN=netgroup,CN=NisMaps," + sampleZoneDN("classic") +
               "\nobjectClass: classStore\ndescription: mixed\nadminDescription: (alpha,,) "
               "staff@corp.test rowers@other.test");
-    const auto triples = [] {
-        const ADObject netgroup = findNetgroupByName("mixed");
+    applyLdif("dn: CN=guests,CN=netgroup,CN=NisMaps," + sampleZoneDN("classic") +
+              "\nobjectClass: classStore\ndescription: guests\nadminDescription: "
+              "callers@corp.test");
+    const auto triples = [](const char* name = "mixed") {
+        const ADObject netgroup = findNetgroupByName(name);
         expandTriples(netgroup);
         return valuesIn(netgroup, "_ngrAllTriples");
     };
@@ -89,17 +131,22 @@ TEST_F(ForeignMembers, AreMissingFromNetgroupsOnlyWhileTheirForestIsDown) {
     startAgent();
     stopController("DC3");
     EXPECT_EQ(triples(), ours);
-    EXPECT_EQ(listMap("netgroup").size(), 7u);
+    EXPECT_EQ(triples("guests"), Texts{"(-,ann,)"});
+    EXPECT_EQ(listMap("netgroup").size(), 8u);
     EXPECT_EQ(findNetgroupsByTriple("", "(alpha,,)").size(), 2u);
 
     startController("DC3");
     m_clock.advance(std::chrono::minutes(5));
     ageBindings();
     EXPECT_EQ(triples(), all);
+    const Texts guests{"(-,ann,)", "(-,olga,)"};
+    refreshGroupUsers(findGroupByADName("callers"), defaultOps);
+    EXPECT_EQ(triples("guests"), guests);
 
     stopController("DC3");
     m_clock.advance(std::chrono::hours(2));
     EXPECT_EQ(triples(), all);
+    EXPECT_EQ(triples("guests"), guests);
 
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(triples(), ours);
