@@ -42,9 +42,22 @@ constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
 // lack both, and their builds may have used the former DNs of moved users.
 constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsAssignedUsers";
 
+// Each search for missing members builds the whole file, and their domain may be down for months.
+// So the next search waits for as long as they had been missing at the last one, but no longer than
+// this.
+constexpr int64_t LONGEST_MEMBER_PAUSE = 3600;
+
 struct Installed {
     std::string storeTimes;
-    bool lacksMembers;
+    int64_t buildTime;
+    // Since when the members of a group have been missing, if they are.
+    std::optional<int64_t> lacksMembersSince;
+
+    bool isDueForMembers() const {
+        if (!lacksMembersSince) return false;
+        const int64_t age = wallSeconds() - buildTime;
+        return age < 0 || age >= std::min(buildTime - *lacksMembersSince, LONGEST_MEMBER_PAUSE);
+    }
 };
 
 // Returns nothing when the installed file is missing or damaged. Unlike a query, this reads every
@@ -55,8 +68,9 @@ std::optional<Installed> readInstalled() {
         Sqlite::Statement check = cache->prepare("pragma quick_check(1)");
         if (!cache->hasCurrentSchema() || !check.step() || check.columnText(0) != "ok")
             return std::nullopt;
-        return Installed{cache->getData(STORE_TIMES_KEY).value_or(""),
-                         cache->getData(XR_CACHE_LACKS_MEMBERS_KEY).has_value()};
+        const auto since = cache->getData(XR_CACHE_LACKS_MEMBERS_KEY);
+        return Installed{cache->getData(STORE_TIMES_KEY).value_or(""), cache->getDBTimeFromCache(),
+                         since ? std::optional(stringToInt64(*since)) : std::nullopt};
     } catch (const Sqlite::DBException&) {
         return std::nullopt;
     }
@@ -129,7 +143,9 @@ public:
                 getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();
         if (lacksParentZone()) refuseToLoseParentZone(installed ? installed->storeTimes : "");
         m_storesChanged = !installed || installed->storeTimes != timesToText(timesOf(m_stores));
-        m_rebuild = m_rebuild || m_storesChanged || installed->lacksMembers || isRequestedByFile();
+        if (installed) m_lacksMembersSince = installed->lacksMembersSince;
+        m_rebuild =
+            m_rebuild || m_storesChanged || installed->isDueForMembers() || isRequestedByFile();
         if (m_style == ZoneStyle::hierarchical && !(m_rebuild && m_fromAD)) checkComputerRoles();
         if (!m_fromAD) checkAssignedUsers();
         if (!m_rebuild) return false;
@@ -227,7 +243,9 @@ private:
         loader.loadLocalAccounts();
         if (loader.hasSkippedObjects() || !allComputerRoles || lacksParentZone())
             cache.setData(XR_CACHE_SKIPPED_KEY, "1");
-        if (loader.lacksMembers()) cache.setData(XR_CACHE_LACKS_MEMBERS_KEY, "1");
+        if (loader.lacksMembers())
+            cache.setData(XR_CACHE_LACKS_MEMBERS_KEY,
+                          std::to_string(m_lacksMembersSince.value_or(wallSeconds())));
         marker[ASSIGNED_USERS_ATTRIBUTE] = whereAre(loader.assignedUsers());
         marker[KNOWS_ASSIGNED_USERS] = true;
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
@@ -267,6 +285,7 @@ private:
     const ADObject m_computer;
     bool m_rebuild;
     bool m_storesChanged = false;
+    std::optional<int64_t> m_lacksMembersSince;
 };
 
 }  // namespace

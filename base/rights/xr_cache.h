@@ -18,7 +18,7 @@ inline constexpr std::string_view XR_CACHE_BUILD_MARK = ".new";
 // `XRCache::getData` has this key when the build left out some roles or assignments.
 inline constexpr std::string_view XR_CACHE_SKIPPED_KEY = "skipped_objects";
 // Set when the table `member` lacks the members of an assigned group, because another domain could
-// not be asked about them.
+// not be asked about them. The value is the time since when that has been so.
 inline constexpr std::string_view XR_CACHE_LACKS_MEMBERS_KEY = "lacks_members";
 
 // An open cache file, for one thread at a time. All failures throw Sqlite::DBException.

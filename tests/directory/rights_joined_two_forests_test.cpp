@@ -82,6 +82,17 @@ TEST_F(ForeignRights, AreLoadedAlsoWhileTheirForestIsDown) {
     EXPECT_FALSE(GetSysRights(caller));
     m_clock.advance(std::chrono::seconds(10));
     EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
+
+    // Each search for missing members builds the whole file, and an outage may last for months.
+    stopController("DC3");
+    dcCache().flush(ZorvCache::Force::yes);
+    int builds = 0;
+    for (int i = 0; i < 60; ++i) {
+        m_clock.advance(std::chrono::minutes(10));
+        builds += loadSamAndReload() == LoadResult::installed;
+    }
+    EXPECT_GE(builds, 10);
+    EXPECT_LE(builds, 14);
 }
 
 TEST_F(ForeignRights, BehindAOneWayTrustGoBySid) {
