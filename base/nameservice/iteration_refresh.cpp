@@ -1,5 +1,8 @@
 // The job that refreshes an expired list in the background.
 
+#include <map>
+
+#include "base/cache/marker_object_helper.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/find.h"
 #include "base/directory/outages.h"
@@ -19,6 +22,31 @@ namespace {
 LogCategory sessionLogger("quorad.session");
 LogCategory logger("quorad.session.populate");
 
+// When a refresh tries again that met a running load of the roles, or left the list expired.
+constexpr std::chrono::seconds RETRY_DELAY{30};
+
+// How long a list that stays expired is left alone. While a domain with users of the zone is down,
+// no refresh makes the list whole, and each listing asks for one. So the pauses get longer, up to
+// the age at which a whole list expires. Only the threads of "bg-SECOND" use this.
+class Pause final {
+public:
+    bool isOver() const { return monotonicNow() >= m_end; }
+    void begin() {
+        const std::chrono::seconds longest(MarkerObjectHelper::instance().getExpireAge());
+        m_length = std::min(std::max(RETRY_DELAY, 2 * m_length), longest);
+        m_end = monotonicNow() + m_length;
+    }
+
+private:
+    std::chrono::seconds m_length{};
+    Clock::Monotonic m_end{};
+};
+
+std::map<std::string, Pause>& pauses() {
+    static auto& byMarker = *new std::map<std::string, Pause>;
+    return byMarker;
+}
+
 class IterationRefresh final : public RandomDelayQueueAble {
 public:
     explicit IterationRefresh(DSObjectType type)
@@ -31,6 +59,8 @@ public:
         if (!joinedDomain() || isShuttingDown()) return;
         const MarkerStatus status = checkSearchMarker(m_type);
         if (status == MarkerStatus::Valid) return;
+        Pause& pause = pauses()[m_key];
+        if (status == MarkerStatus::Expired && !pause.isOver()) return;
         const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
         const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
         LOG(logger, DEBUG, "Background cache population of %s starting...",
@@ -42,14 +72,16 @@ public:
                 error.what());
         }
         LOG(logger, DEBUG, "Background cache population of %s finished", m_key.c_str());
+        if (checkSearchMarker(m_type) != MarkerStatus::Expired)
+            pauses().erase(m_key);
+        else if (!m_isPostponed)
+            pause.begin();
     }
 
 private:
-    static constexpr std::chrono::seconds RETRY_DELAY{30};
-
     // Returns whether there is a list whose objects may have expired. An earlier list is one also
     // when it could not be fetched again, for instance because a domain that we trust is down.
-    bool fetchList(MarkerStatus status) const {
+    bool fetchList(MarkerStatus status) {
         if (listingHelper(m_type)) {
             const bool hasList = status == MarkerStatus::Expired;
             if (hasList && m_type != DSObjectType_Group && !reloadRoles()) return false;
@@ -61,7 +93,7 @@ private:
         return true;
     }
 
-    bool reloadRoles() const {
+    bool reloadRoles() {
         const bool force = Props().getBool(PN::QUORAD_ITERATION_REFRESH_XR_FORCE, true);
         LOG(logger, DEBUG,
             "Marker expired: need to force refresh of xr.cache before iteration - %s ...",
@@ -73,6 +105,7 @@ private:
         LOG(logger, DEBUG,
             "There are active loaders (opt=1) - Reschedule iteration refresh to run in 30s. ");
         ScheduleBGIterationTask(m_type, RETRY_DELAY);
+        m_isPostponed = true;
         return false;
     }
 
@@ -95,6 +128,7 @@ private:
     const DSObjectType m_type;
     const std::string m_key;
     const std::string m_id;
+    bool m_isPostponed = false;
 };
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 #include "tests/directory/zone_editing.h"
 
 namespace zorv {
@@ -135,6 +136,20 @@ TEST_F(ForeignUsers, LetsListingsFollowOurDomain) {
     awaitBackgroundWork();
     EXPECT_THAT(listed(USERS), ElementsAre("ann", "bob", "cy", "dee", "oann"));
     EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Expired) << "obea is missing";
+
+    // Each refresh reads the whole zone, so not every listing may bring one about.
+    int searches = 0;
+    searchHook.fill([&](auto, auto&) { ++searches; });
+    for (int i = 0; i < 5; ++i) {
+        listed(USERS);
+        awaitBackgroundWork();
+    }
+    EXPECT_EQ(searches, 0);
+    m_clock.advance(std::chrono::minutes(1));
+    listed(USERS);
+    awaitBackgroundWork();
+    EXPECT_GT(searches, 0);
+    searchHook.fill({});
     editZones("sam.delete(profile_dn('User', 'obea'))");
 }
 
