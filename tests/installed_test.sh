@@ -7,6 +7,10 @@ cp /etc/nsswitch.conf /tmp/nsswitch.before
 # Hardened hosts have this umask.
 (umask 027; "$SOURCE/tests/install-product" /opt/velmora)
 test -z "$(find /opt/velmora -type d ! -perm 755)"
+# A folder that others use too keeps its mode.
+install -d -m 2775 /srv/tools/lib
+"$SOURCE/tests/install-product" /srv/tools
+test "$(stat -c %a /srv/tools/lib)" = 2775
 PATH=/opt/velmora/bin:/opt/velmora/sbin:$PATH
 cmp /etc/nsswitch.conf /tmp/nsswitch.before
 test ! -e /etc/audit/plugins.d/sluicer.conf
