@@ -98,9 +98,9 @@ std::vector<std::string> mappingsOf(const std::string& unixName) {
         .texts("altSecurityIdentities", "Could not get subject name(s)");
 }
 
-bool isEligible(const Identity& identity, const std::string& mapping, const LogonOptions& options) {
+bool isEligible(const Identity& identity, bool isValid, const std::string& mapping,
+                const LogonOptions& options) {
     const Certificate& certificate = identity.certificate();
-    const bool isValid = validate(certificate).isValid;
     LOG(logger, INFO,
         "allowNoEKU [%d] certificate.isForLogon() [%d] certificate.isValid() [%d] certificateSN "
         "[%s] subjectName [%s]",
@@ -135,9 +135,15 @@ void altpkinit(const SmartCardManager& manager, RootHelper& helper, const std::s
                const LogonOptions& options) {
     const std::vector<std::string> mappings = mappingsOf(unixName);
     LOG(logger, INFO, "altSecIDCount [%zu]", mappings.size());
+    const std::vector<Identity>& identities = manager.getIdentities();
+    // Only once for each certificate, since it can take a second to read a long revocation list.
+    std::vector<bool> areValid;
+    for (const Identity& identity : identities)
+        areValid.push_back(validate(identity.certificate()).isValid);
     for (const std::string& mapping : mappings) {
-        for (const Identity& identity : manager.getIdentities()) {
-            if (!isEligible(identity, mapping, options)) continue;
+        for (size_t i = 0; i < identities.size(); ++i) {
+            const Identity& identity = identities[i];
+            if (!isEligible(identity, areValid[i], mapping, options)) continue;
             LOG(logger, INFO, "Match!");
             initiateAsynchCRLDownload(identity.certificate());
             return logOn(identity, helper, unixName, options);
