@@ -18,12 +18,6 @@ LogCategory logger("base.pagedsearchdata");
 // A schema that refuses every search may never say that it has no more.
 constexpr int MOST_FAILURES_IN_A_ROW = 100;
 
-ADObjectList collect(SchemaLdapPagedSearchData&& search) {
-    ADObjectList all;
-    for (ADObject object(nullptr); !(object = search.nextObject()).isNull();) all.push_back(object);
-    return all;
-}
-
 }  // namespace
 
 SchemaLdapPagedSearchData::SchemaLdapPagedSearchData(ExtSchemaPtr schema, unsigned pageSize,
@@ -33,7 +27,12 @@ SchemaLdapPagedSearchData::SchemaLdapPagedSearchData(ExtSchemaPtr schema, unsign
       m_search(std::move(search)),
       m_query(std::move(query)),
       m_pageSize(pageSize) {
-    startSearch();
+    try {
+        startSearch();
+    } catch (const ZORVException& error) {
+        m_outage.keepOtherDomains(error);
+        ++m_nextIndex;
+    }
     LOG(logger, DEBUG, "SchemaLdapPagedSearchData  maxObjectCount %d ",
         m_query.maxObjects < 1 ? -1 : m_query.maxObjects);
 }
@@ -98,7 +97,8 @@ bool SchemaLdapPagedSearchData::startNextSearch() {
         } catch (const DomainNotFoundException&) {
             m_hasMoreSearches = moveToNextZone();
         } catch (const ZORVException& error) {
-            if (couldNotAsk(error) || ++failures == MOST_FAILURES_IN_A_ROW) throw;
+            if (++failures == MOST_FAILURES_IN_A_ROW) throw;
+            if (couldNotAsk(error)) m_outage.keepOtherDomains(error);
             LOG(logger, WARN, "nextObject got exception '%s' -- moving to next domain",
                 error.what());
             ++m_nextIndex;
@@ -126,8 +126,17 @@ ADObject SchemaLdapPagedSearchData::objectOf(const ADObject& entry) {
             return nullptr;
         return hasSoughtIdentity(object) && m_search.passesRanges(object) ? object : nullptr;
     } catch (const ZORVException& error) {
-        if (couldNotAsk(error)) throw;
+        if (couldNotAsk(error)) m_outage.keepOtherDomains(error);
         LOG(logger, DEBUG, "Skipping orphan object: %s", error.what());
+        return nullptr;
+    }
+}
+
+ADObject SchemaLdapPagedSearchData::nextEntry() {
+    try {
+        return LdapPagedSearchData2::nextObject();
+    } catch (const ZORVException& error) {
+        m_outage.keepOtherDomains(error);
         return nullptr;
     }
 }
@@ -135,9 +144,10 @@ ADObject SchemaLdapPagedSearchData::objectOf(const ADObject& entry) {
 ADObject SchemaLdapPagedSearchData::nextObject() {
     touch();
     while (m_query.maxObjects < 1 || std::ssize(m_seen) < m_query.maxObjects) {
-        if (m_entry.isNull()) m_entry = LdapPagedSearchData2::nextObject();
+        if (m_entry.isNull()) m_entry = nextEntry();
         if (m_entry.isNull()) {
             if (startNextSearch()) continue;
+            m_outage.rethrow();
             return nullptr;
         }
         const ADObject object = objectOf(m_entry);
@@ -150,8 +160,29 @@ ADObject SchemaLdapPagedSearchData::nextObject() {
 
 SchemaLdapSearchData::SchemaLdapSearchData(ExtSchemaPtr schema, SchemaSearch search,
                                            ZoneQuery query)
-    : LdapPagedSearchData2(
+    : SchemaLdapSearchData(
           collect({std::move(schema), configuredPageSize(), std::move(search), std::move(query)})) {
+}
+
+SchemaLdapSearchData::SchemaLdapSearchData(Results&& results)
+    : LdapPagedSearchData2(std::move(results.objects)), m_outage(std::move(results.outage)) {}
+
+SchemaLdapSearchData::Results SchemaLdapSearchData::collect(SchemaLdapPagedSearchData&& search) {
+    Results all;
+    try {
+        for (ADObject object(nullptr); !(object = search.nextObject()).isNull();)
+            all.objects.push_back(object);
+    } catch (const ZORVException& error) {
+        // The search had come to its end.
+        all.outage.keepOtherDomains(error);
+    }
+    return all;
+}
+
+ADObject SchemaLdapSearchData::nextObject() {
+    ADObject object = LdapPagedSearchData2::nextObject();
+    if (object.isNull()) m_outage.rethrow();
+    return object;
 }
 
 }  // namespace zorv

@@ -1,11 +1,14 @@
 // Iterators over the results of a client's search in a zone. They go through all of the schema's
 // domains or containers and, on request, continue in the parent zones. They throw when a controller
-// or a zone cannot be read, so an interrupted search never looks complete.
+// or a zone cannot be read, so an interrupted search never looks complete. When only another domain
+// than the host's own can't be asked, they go on with the other results, and throw in place of the
+// null object at the end.
 #pragma once
 
 #include <string>
 #include <unordered_set>
 
+#include "base/directory/deferred_failure.h"
 #include "base/directory/paged_search_data.h"
 #include "base/zones/ext_schema.h"
 
@@ -40,6 +43,8 @@ public:
 private:
     std::string searchBase() const;
     void startSearch();
+    // Returns the next entry of the current search, or a null object at its end.
+    ADObject nextEntry();
     // These two return false when there is no further search or zone.
     bool startNextSearch();
     bool moveToNextZone();
@@ -57,6 +62,8 @@ private:
     // The index of the schema's next search.
     int m_nextIndex = 0;
     bool m_hasMoreSearches = true;
+    // The failure of another domain, whose results are missing.
+    DeferredFailure m_outage;
     // The current entry. It stays set when fetching its object throws, so that the next call
     // retries it.
     ADObject m_entry{nullptr};
@@ -67,6 +74,18 @@ private:
 class SchemaLdapSearchData final : public LdapPagedSearchData2 {
 public:
     SchemaLdapSearchData(ExtSchemaPtr schema, SchemaSearch search, ZoneQuery query);
+
+    ADObject nextObject() override;
+
+private:
+    struct Results {
+        ADObjectList objects;
+        DeferredFailure outage;
+    };
+    static Results collect(SchemaLdapPagedSearchData&& search);
+    explicit SchemaLdapSearchData(Results&& results);
+
+    const DeferredFailure m_outage;
 };
 
 }  // namespace zorv

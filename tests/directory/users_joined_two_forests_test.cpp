@@ -6,6 +6,7 @@
 #include "base/foundation/properties.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/list_markers.h"
+#include "base/nameservice/schema_search_data.h"
 #include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/users/attribute_lists.h"
@@ -18,6 +19,7 @@
 namespace zorv {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 
@@ -43,17 +45,33 @@ protected:
 
 constexpr DSObjectType USERS = DSObjectType_User, GROUPS = DSObjectType_Group;
 
-// The names that a listing gives, and "(error)" if it ends with an exception.
-Texts listed(DSObjectType type) {
-    SessionData session;
+// The names of the objects that `next` gives, and "(error)" if it ends with an exception.
+template <class Next>
+Texts namesUntilEnd(const Next& next) {
     Texts names;
     try {
-        for (ADObject item(nullptr); !(item = session.nextItem(type)).isNull();)
+        for (ADObject item(nullptr); !(item = next()).isNull();)
             names.push_back(item.getString("_UnixName"));
     } catch (const ZORVException&) {
         names.push_back("(error)");
     }
     return names;
+}
+
+Texts listed(DSObjectType type) {
+    SessionData session;
+    return namesUntilEnd([&] { return session.nextItem(type); });
+}
+
+// What both kinds of a client's search find.
+std::vector<Texts> searched(const std::string& filter) {
+    const ZoneQuery query{.zoneFilter = filter, .walkDepths = true};
+    const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL);
+    const SchemaSearch search = schema->transformSchemaSearchFilter({}, filter);
+    SchemaLdapPagedSearchData paged(schema, 2, search, query);
+    SchemaLdapSearchData whole(schema, search, query);
+    return {namesUntilEnd([&] { return paged.nextObject(); }),
+            namesUntilEnd([&] { return whole.nextObject(); })};
 }
 
 TEST_F(ForeignUsers, AreToldFromOursWithTheSameAccountName) {
@@ -101,6 +119,8 @@ TEST_F(ForeignUsers, CostsAListingOnlyTheForestsOwn) {
         EXPECT_THAT(listed(USERS), UnorderedElementsAre("ann", "bob", "cy", "dee", "(error)"));
         EXPECT_THAT(listed(GROUPS),
                     UnorderedElementsAre("staff", "developers", "company", "admins", "(error)"));
+        EXPECT_THAT(searched("(objectCategory=person)"),
+                    Each(UnorderedElementsAre("ann", "bob", "cy", "dee", "(error)")));
     }
     EXPECT_EQ(checkSearchMarker(USERS), MarkerStatus::Missing);
 
