@@ -4,6 +4,7 @@
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/ad_object_helper.h"
+#include "base/directory/bindings.h"
 #include "base/directory/find.h"
 #include "base/directory/outages.h"
 #include "base/foundation/logger.h"
@@ -27,7 +28,9 @@ constexpr std::chrono::seconds RETRY_DELAY{30};
 
 // How long a list that stays expired is left alone. While a domain with users of the zone is down,
 // no refresh makes the list whole, and each listing asks for one. So the pauses get longer, up to
-// the age at which a whole list expires. Only the threads of "bg-SECOND" use this.
+// the age at which a whole list expires. There is no pause while the joined domain is down, since a
+// refresh then costs nothing, and is due once that domain is back. Only the threads of "bg-SECOND"
+// use this.
 class Pause final {
 public:
     bool isOver() const { return monotonicNow() >= m_end; }
@@ -74,7 +77,7 @@ public:
         LOG(logger, DEBUG, "Background cache population of %s finished", m_key.c_str());
         if (checkSearchMarker(m_type) != MarkerStatus::Expired)
             pauses().erase(m_key);
-        else if (!m_isPostponed)
+        else if (!m_isPostponed && isConnected())
             pause.begin();
     }
 
