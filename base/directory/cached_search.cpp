@@ -44,6 +44,14 @@ bool isUnixObject(const ADObject& object) {
     return isUsable(object) && object.attributeExists(PN::ZORV_UNIXNAME, true);
 }
 
+// Leaves out the computers when a person has the name too. Whoever may create a computer account
+// chooses its display name, and would otherwise hide the person.
+void preferPersons(ADObjectList& objects) {
+    const auto isPerson = [](const ADObject& each) { return each.category() == AD_USER_CATEGORY; };
+    if (objects.size() > 1 && std::ranges::any_of(objects, isPerson))
+        std::erase_if(objects, std::not_fn(isPerson));
+}
+
 ADObject onlyObjectOf(const ADObjectList& objects, std::string_view name) {
     if (objects.size() > 1)
         LOG(logger, WARN, "Found multiple entries for %s, returning none",
@@ -281,6 +289,7 @@ ADObject VEDezurBinding::fetchByName(std::string_view category, std::string_view
     // Users from a remembered search, or from the fall-back above, may not have been completed yet.
     if (!isCacheOnly(ops))
         for (const ADObject& object : found) completeUser(object, ops);
+    if (category == AD_PRINCIPAL_CATEGORY) preferPersons(found);
     if (unixOnly == UnixOnly::no) return onlyObjectOf(found, name);
     // A global catalog's copy has no zone data.
     if (getFlags())

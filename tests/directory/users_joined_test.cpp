@@ -287,6 +287,16 @@ for name in states:
     EXPECT_EQ(getLockoutBadCount(released), 0);
 }
 
+// Whoever creates a computer account chooses its display name.
+TEST_F(Users, KeepTheirDisplayNamesBesideComputers) {
+    editZones(R"(
+sam.add({"dn": "CN=evil,CN=Computers,DC=corp,DC=test", "objectClass": "computer",
+         "sAMAccountName": "evil$", "displayName": "Ann Archer"}))");
+    startAgent();
+    EXPECT_EQ(accountOf(findUserByName("Ann Archer")), "ann");
+    EXPECT_EQ(accountOf(findUserByName("evil")), "evil$");
+}
+
 TEST_F(Users, IncludeComputers) {
     startAgent();
     const ADObject host = findComputerByName("host1$");
