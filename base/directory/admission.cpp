@@ -10,6 +10,7 @@
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caching_binding.h"
 #include "base/directory/foreign_objects.h"
+#include "base/directory/sid_domains.h"
 #include "base/directory/wanted_attributes.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
@@ -71,37 +72,12 @@ void warnOfFailedPreparation(const ADObject& object, const ZORVException& error)
     LOG(logger, WARN, text, object.dn().c_str(), error.what());
 }
 
-// Whether controllers accept SIDs of other domains from this foreign domain, as they do while
-// accounts are being migrated. The trust with a forest holds for all of its domains.
-bool isTrustedWithOtherSids(const std::string& domain, const DomainList& domains) {
-    return std::ranges::any_of(domains, [&](const DomainInfo& trust) {
-        const bool isFiltered =
-            (trust.trustAttributes & TRUST_QUARANTINED) ||
-            ((trust.trustAttributes & (TRUST_FOREST_TRANSITIVE | TRUST_WITHIN_FOREST)) &&
-             !(trust.trustAttributes & TRUST_TREAT_AS_EXTERNAL));
-        return trust.foreign && !isFiltered &&
-               (equalNoCase(domain, trust.name) ||
-                lower(domain).ends_with("." + lower(trust.name)));
-    });
-}
-
-// Removes the former SIDs that belong to our own forest from an object of a foreign domain. Its
-// administrators can write any SID there, and the object would pass for the account that has it.
-// Controllers filter such SIDs out of tickets in the same way.
-void dropForgedSids(const ADObject& object, const std::string& domain) {
-    if (object.isNull() || !object.attributeExists(PN::AD_SIDHISTORY, true) ||
-        isForeignDomain(domain) != Foreign::yes)
-        return;
-    const DomainListPtr domains = getDomainList();
-    if (isTrustedWithOtherSids(domain, *domains)) return;
-    const JoinedDomainPtr joined = joinedDomain();
-    const auto isOurs = [&](const std::string& value) {
-        const SID owner = SID(value).domainSID();
-        const DomainInfo* entry = domains->find(owner);
-        return (joined && owner == joined->domainSid) || (entry && !entry->foreign);
-    };
+// Removes the former SIDs that belong to our own forest from an object of a foreign domain.
+void dropForgedFormerSids(const ADObject& object, const std::string& domain) {
+    if (object.isNull() || !object.attributeExists(PN::AD_SIDHISTORY, true)) return;
     ADAttribute::Values sids = object[PN::AD_SIDHISTORY].getValues();
-    if (std::erase_if(sids, isOurs) == 0) return;
+    if (std::erase_if(sids, [&](auto& value) { return isForgedSid(SID(value), domain); }) == 0)
+        return;
     LOG(logger, WARN, "Ignoring former SIDs of %s, which belong to our own forest",
         object.dn().c_str());
     object[PN::AD_SIDHISTORY] = std::move(sids);
@@ -109,6 +85,15 @@ void dropForgedSids(const ADObject& object, const std::string& domain) {
 }
 
 }  // namespace
+
+bool VEDezurBinding::isForged(const ADObject& object) {
+    // A foreign security principal rightly has the SID of an account in another forest.
+    if (object.isNull() || !isForgedSid(object.sid(), getDomain()) ||
+        object.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL)
+        return false;
+    LOG(logger, WARN, "Ignoring %s, whose SID belongs to our own forest", object.dn().c_str());
+    return true;
+}
 
 bool VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
                            const WantedAttributes& wanted, CacheOps ops) {
@@ -119,8 +104,8 @@ bool VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
 
 bool VEDezurBinding::prepareOrKeep(ADObject& fresh, const ADObject& previous,
                                    const WantedAttributes& wanted, CacheOps ops) {
-    dropForgedSids(fresh, getDomain());
-    dropForgedSids(previous, getDomain());
+    dropForgedFormerSids(fresh, getDomain());
+    dropForgedFormerSids(previous, getDomain());
     const ADObject answer = fresh;
     try {
         prepare(fresh, previous, ops);

@@ -117,6 +117,7 @@ private:
         if (mayRevalidate() && isUnchanged(fresh)) return renewCachedCopy();
         if (fresh.isNull()) fresh = readWhole();
         m_isContradicted = true;
+        if (m_binding.isForged(fresh)) return notFound();
         if (fresh.isNull()) return nullptr;
         const bool hasLostSid = isFormerSid() && !CachedObjectHelper::hasSid(fresh, sidOf(m_dn));
         fresh = accept(fresh);
@@ -187,6 +188,10 @@ private:
             if (!found.isNull() || m_filter != ANY_OBJECT) return found;
         } catch (const LDAPNoSuchObjectException&) {
         }
+        return notFound();
+    }
+
+    ADObject notFound() {
         if (has(m_ops, CacheOps::read | CacheOps::store))
             m_binding.storeNotFound(m_dn, m_binding.cachedCopy(m_dn), m_wanted.listId());
         return nullptr;

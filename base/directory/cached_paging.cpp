@@ -119,6 +119,8 @@ public:
 
     // Prepares the page that has just come from the directory.
     void admitPage(PagedObjectListImpl& search, CacheOps ops) {
+        std::erase_if(search.objects,
+                      [&](const ADObject& each) { return m_binding.isForged(each); });
         for (ADObject& object : search.objects) {
             stopIfShuttingDown();
             const ADObject previous = m_binding.m_cache.fetch(object.guid());

@@ -161,7 +161,9 @@ private:
         SearchRequest request = m_request;
         request.attributes = m_wanted.names();
         try {
-            return m_binding.ADHealingBinding::search(request);
+            ADObjectList found = m_binding.ADHealingBinding::search(request);
+            std::erase_if(found, [&](const ADObject& each) { return m_binding.isForged(each); });
+            return found;
         } catch (const LDAPNoSuchObjectException&) {
             // The base is gone, and the remembered answer with it.
             m_isComplete = false;

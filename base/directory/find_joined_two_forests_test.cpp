@@ -45,6 +45,29 @@ protected:
     }
 };
 
+TEST_F(Find, TakesOurOwnSidsOnlyFromForestsThatWeTrustWithThem) {
+    const SID ann = fetch(ANN).sid();
+    const auto trust = [](const char* name, const char* holder, int attributes) {
+        return DomainInfo{.dn = VS("CN=%s,CN=System,%s", name, holder),
+                          .name = name,
+                          .trustAttributes = attributes,
+                          .foreign = true};
+    };
+    constexpr char OURS[] = "DC=corp,DC=test", THEIRS[] = "DC=other,DC=test";
+    constexpr int RELAXED = TRUST_FOREST_TRANSITIVE | TRUST_TREAT_AS_EXTERNAL;
+    setDomainList(DomainList({{.dn = OURS, .name = "CORP.TEST", .sid = ann.domainSID()},
+                              trust("OTHER.TEST", OURS, TRUST_FOREST_TRANSITIVE),
+                              trust("SUB.OTHER.TEST", THEIRS, RELAXED),
+                              trust("MIGRATING.TEST", OURS, RELAXED),
+                              trust("EXTERNAL.TEST", OURS, 0),
+                              trust("QUARANTINED.TEST", OURS, TRUST_QUARANTINED)}));
+    const std::pair<const char*, bool> cases[] = {
+        {"CORP.TEST", false},      {"OTHER.TEST", true},     {"SUB.OTHER.TEST", true},
+        {"MIGRATING.TEST", false}, {"EXTERNAL.TEST", false}, {"QUARANTINED.TEST", true}};
+    for (const auto& [domain, isForged] : cases)
+        EXPECT_EQ(isForgedSid(ann, domain), isForged) << domain;
+}
+
 TEST_F(Find, ResolvesEveryFormOfName) {
     inDirectory("sam.modify_ldif('dn: " + BOB +
                 "\\nchangetype: modify\\nreplace: userPrincipalName\\n"

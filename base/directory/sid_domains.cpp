@@ -1,5 +1,7 @@
 #include "base/directory/sid_domains.h"
 
+#include <algorithm>
+
 #include "base/directory/bindings.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/domain_queries.h"
@@ -27,6 +29,23 @@ std::string searchCatalogForDomain(const SID& sid) {
                    ")(sidHistory=" + value + ")))",
          .attributes = *getMinimalAttrs()});
     return found.empty() ? "" : DN::domainFromDN(found.front().dn());
+}
+
+// Whether controllers accept SIDs of other domains from this foreign domain, as they do while
+// accounts are being migrated. The trust with a forest holds for all of its domains. Only our own
+// forest's word counts: the other one can describe its trusts as it likes.
+bool isTrustedWithOtherSids(const std::string& domain, const DomainList& domains) {
+    return std::ranges::any_of(domains, [&](const DomainInfo& trust) {
+        const bool isFiltered =
+            (trust.trustAttributes & TRUST_QUARANTINED) ||
+            ((trust.trustAttributes & (TRUST_FOREST_TRANSITIVE | TRUST_WITHIN_FOREST)) &&
+             !(trust.trustAttributes & TRUST_TREAT_AS_EXTERNAL));
+        if (!trust.foreign || isFiltered || !DN::isDN(trust.dn)) return false;
+        const DomainInfo* holder = domains.find(DN::domainFromDN(trust.dn));
+        return holder && !holder->foreign &&
+               (equalNoCase(domain, trust.name) ||
+                lower(domain).ends_with("." + lower(trust.name)));
+    });
 }
 
 }  // namespace
@@ -63,6 +82,16 @@ bool isOutBoundTrust(const ADObject& user, bool otherwise) {
     if (!linked.empty()) return isOutBoundTrust(linked, otherwise);
     LOG(logger, DEBUG, "user %s is foreign with no parentLink", user.dn().c_str());
     return false;
+}
+
+bool isForgedSid(const SID& sid, const std::string& domain) {
+    if (sid.empty() || isForeignDomain(domain) != Foreign::yes) return false;
+    const SID owner = sid.domainSID();
+    const JoinedDomainPtr joined = joinedDomain();
+    const DomainListPtr domains = getDomainList();
+    const DomainInfo* entry = domains->find(owner);
+    const bool isOurs = (joined && owner == joined->domainSid) || (entry && !entry->foreign);
+    return isOurs && !isTrustedWithOtherSids(domain, *domains);
 }
 
 bool isForeignSid(const SID& sid) { return isForeignDomain(domainFromSID(sid)) != Foreign::no; }

@@ -21,6 +21,12 @@ bool isOutBoundTrust(const ADObject& user, bool otherwise);
 // Whether the SID is of another forest, or of no known domain.
 bool isForeignSid(const SID& sid);
 
+// Whether `domain` is of another forest and yet gives one of its accounts or groups this SID of our
+// forest. Its administrators can write any SID there, and the object would pass for the one of ours
+// that has it. Controllers filter such SIDs out of tickets in the same way. False for a domain from
+// which controllers accept them, as they do while accounts are being migrated.
+bool isForgedSid(const SID& sid, const std::string& domain);
+
 // Returns the key by which the authorization cache and the member lists of groups refer to a user
 // or group. For an object of another forest it is "cn=" and the SID, otherwise the DN; always in
 // lower case.

@@ -81,20 +81,24 @@ TEST_F(ForeignUsers, AreToldFromOursWithTheSameAccountName) {
     EXPECT_EQ(findUserByName("ann").getString("_Uid"), "10001");
 }
 
-// The other forest's administrators can write any SID there.
-TEST_F(ForeignUsers, AreNotOurUsersByTheirSidHistory) {
+// The other forest's administrators can write any SID there, as a former or as the present one.
+TEST_F(ForeignUsers, AreNotOurUsersByTheirSids) {
     inDirectory(R"(
 import ldb
 from samba.dcerpc import security
 from samba.ndr import ndr_pack
-sam.add({"dn": "CN=mal,CN=Users,DC=other,DC=test", "objectClass": "user", "sAMAccountName": "mal"})
-sam.modify(ldb.Message.from_dict(sam, {"dn": "CN=mal,CN=Users,DC=other,DC=test",
-    "sIDHistory": ndr_pack(security.dom_sid(")" +
-                    sidOfAnn() + R"("))}, ldb.FLAG_MOD_REPLACE)))",
+ANN = ndr_pack(security.dom_sid(")" +
+                    sidOfAnn() + R"("))
+for name, attribute in ("mal", "sIDHistory"), ("sly", "objectSid"):
+    dn = "CN=%s,CN=Users,DC=other,DC=test" % name
+    sam.add({"dn": dn, "objectClass": "user", "sAMAccountName": name})
+    sam.modify(ldb.Message.from_dict(sam, {"dn": dn, attribute: ANN}, ldb.FLAG_MOD_REPLACE),
+               ["local_oid:1.3.6.1.4.1.7165.4.3.16:0", "relax:0"]))",
                 "DC3");
     startAgent();
     const ADObject ann = findUserByName("ann");
-    EXPECT_EQ(passwdEntry(findUserByName("mal@other.test")), "");
+    for (const char* name : {"mal@other.test", "sly@other.test", "OTHER\\sly"})
+        EXPECT_EQ(passwdEntryByName(name), "") << name;
     EXPECT_EQ(find(ann.sid(), *getUserAttributes(), defaultOps).guid(), ann.guid());
 }
 
