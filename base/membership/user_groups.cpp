@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/directory/caches.h"
+#include "base/directory/sid_domains.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
@@ -62,6 +63,15 @@ TokenGroups readTokenGroups(const ADObject& user, bool withBuiltin) {
     return {readSids(user, PN::AD_TOKENGROUPSGLOBALANDUNIVERSAL)};
 }
 
+// Removes groups of our own forest that only a controller of the user's forest puts the user into.
+// Our own directory tells in which of our groups such a user is.
+void dropForgedGroups(const ADObject& user, Texts& sids) {
+    const std::string domain = DN::domainFromDN(user.dn());
+    if (std::erase_if(sids, [&](auto& sid) { return isForgedSid(SID(sid), domain); }) > 0)
+        LOG(logger, WARN, "Ignoring groups of our own forest that %s claims for %s", domain.c_str(),
+            user.dn().c_str());
+}
+
 // Returns no SIDs when token groups are switched off or the controller doesn't give them. Throws
 // when no controller answers, since a walk would then find only some of a foreign user's groups,
 // and when the user has been deleted, since a walk would still find the primary group.
@@ -79,6 +89,7 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
         if (!withBuiltin)
             std::erase_if(groups.sids, [](const auto& sid) { return SID(sid).isWellKnown(); });
         fixGroupList(user, groups.sids);
+        dropForgedGroups(user, groups.sids);
         return groups;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Could not get tokenGroup attribute: %s", e.what());

@@ -66,6 +66,27 @@ TEST_F(ForeignMembers, AppearAsTheAccountsThatTheyStandFor) {
     EXPECT_THAT(groupsOf(otto), IsSupersetOf({localGroups[0], localGroups[1], visitors}));
 }
 
+// The other forest's controllers compute its users' groups, and its administrators can give a group
+// any SID.
+TEST_F(ForeignMembers, AreNotInOurGroupsOnTheWordOfTheirOwnForest) {
+    const std::string staff = sidOfAccount("staff"), gus = addForeignUser("gus");
+    addForeignGroup("gang", "otto");
+    inDirectory(R"(
+import ldb
+from samba.dcerpc import security
+from samba.ndr import ndr_pack
+sam.modify(ldb.Message.from_dict(sam, {"dn": "CN=gang,CN=Users,DC=other,DC=test",
+    "objectSid": ndr_pack(security.dom_sid(")" +
+                    staff + R"("))}, ldb.FLAG_MOD_REPLACE),
+    ["local_oid:1.3.6.1.4.1.7165.4.3.16:0", "relax:0"])
+sam.add_remove_group_members("gang", ["gus"]))",
+                "DC3");
+    startAgent();
+    const Texts groups = groupsOf(gus);
+    EXPECT_THAT(groups, testing::SizeIs(1));
+    EXPECT_THAT(groups, testing::Not(testing::Contains(staff)));
+}
+
 TEST_F(ForeignMembers, DontLoseTheirGroupsWhileTheirForestIsDown) {
     startAgent();
     const ADObject user = find(SID(otto), *getUserAttributes(), defaultOps);
