@@ -145,6 +145,13 @@ ADObject VXQSchema::fetchIndexedExtension(const ADObject& target, const std::str
                                    : binding.fetch(guid.toDN(), m_extensionAttributes, ops);
     if (!isUsable(extension)) return nullptr;
     if (!container.empty() && !equalNoCase(DN::parent(extension.dn()), container)) return nullptr;
+    if (container.empty() && !isCacheOnly(ops)) {
+        // Each host can write the links of its own extension object. One that lies in another zone
+        // counts only when a search finds none in the joined zone.
+        const std::string joinedZone = knownZoneDN();
+        if (!joinedZone.empty() && !endsWith(extension.dn(), "," + joinedZone, Case::ignored))
+            return nullptr;
+    }
     if (container.empty() && isOutsideOfZones(extension)) return nullptr;
     const std::string linked = getTargetDN(extension);
     if (linked != target.sid().toDN() && !equalNoCase(linked, target.dn())) return nullptr;

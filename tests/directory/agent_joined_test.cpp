@@ -183,6 +183,28 @@ TEST_F(Agent, BelievesOnlyAZoneThatItIsInOne) {
     outputOf(std::string("$ON_DC1 ldbdel --recursive") + SAMPLE_DATABASE + "'" + evil + "'");
 }
 
+TEST_F(Agent, StaysInItsZoneAlthoughAnotherHostClaimsToBeIt) {
+    // A host may write the keywords of its own extension object.
+    std::string ldif, dns;
+    for (int number = 0; number < 40; ++number) {
+        const std::string dn = VS("CN=claims%d,CN=Computers,", number) + sampleZoneDN("web");
+        ldif +=
+            "dn: " + dn + "\nobjectClass: serviceConnectionPoint\n" +
+            "displayName: $ZorvComputerVersion4\nkeywords: parentLink:" + loadSetting("hostsid") +
+            "\n\n";
+        dns += " '" + dn + "'";
+    }
+    applyLdif(ldif);
+    const std::string zone = loadSettingFileOnly("zone");
+    for (int start = 0; start < 3; ++start) {
+        startAgent();
+        EXPECT_EQ(loadSettingFileOnly("zone"), zone);
+        EXPECT_EQ(uidOf("ann"), "10001");
+        stopAgent();
+    }
+    outputOf(std::string("$ON_DC1 ldbdel") + SAMPLE_DATABASE + dns);
+}
+
 TEST_F(Agent, FlushesTheDataOfItsFormerZoneAlsoAfterARestart) {
     configure("queueable.random.delay.interval: 10\n");  // minutes
     startAgent();
