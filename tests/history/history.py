@@ -184,6 +184,7 @@ class Dice:
             (2 * roles, "assign",
              f"assign {account} {self.pick(list(ROLES))} {self.pick(list(PLACES))}"),
             (roles, "computer-role", self.pick(host)),
+            (roles, "redefine", "redefine " + self.pick(["login", "restricted"])),
             (2 * bool(assigned), "revoke", "revoke " + " ".join(self.pick(assigned or ["-"])))]
 
     def events(self):
@@ -292,9 +293,12 @@ class Agent:
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE)
 
     def stop(self):
-        if self.process:
-            self.process.communicate(timeout=120)
-        self.process = None
+        if not self.process:
+            return
+        self.process.communicate(timeout=120)
+        status, self.process = self.process.returncode, None
+        if status:
+            raise NoAnswer("restart", f"ends with status {status}")
 
     def ask(self, command):
         if not self.process:

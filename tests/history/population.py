@@ -16,7 +16,7 @@ GROUPS = {"gate": ["eng", "temps"], "eng": ["ida", "joe", "ops"], "ops": ["kim",
           "dba": ["lou", "ned"], "temps": ["max", "joe"], "sales": ["ned", "ola", "ida"],
           "farm": ["host1$"]}
 HOST = "host1$"  # the agent's own computer, which is a member of groups, but never changes
-UNITS = ["East", "West"]
+UNITS = ["East", "West", "Zones"]  # the first two have the accounts
 FAR = "OU=Far," + BASE
 ACCOUNTS = USERS + list(GROUPS)
 IDS = {account: (5000 if account in USERS else 6000) + n for n, account in enumerate(ACCOUNTS)}
@@ -30,10 +30,12 @@ PLACES = {"top": "top", "site": "site", "farm": "site"}
 KINDS = {"hierarchical": ("Dynamic_Schema_2_0", 6), "classic": ("Dynamic_Schema_2_0", 4),
          "rfc2307": ("VXQ_RFC_2307", 5), "automatic": ("NULL_AUTO", 0)}
 # The levels, the most general first. The host has joined "site", the only one of other zones.
-ZONES = {"top": "CN=top," + BASE, "site": "CN=site," + BASE,
-         "host": "CN=host1.corp.test:zone,CN=Computers,CN=site," + BASE}
+ZONES_UNIT = "OU=Zones," + BASE
+ZONES = {"top": "CN=top," + ZONES_UNIT, "site": "CN=site," + ZONES_UNIT,
+         "host": "CN=host1.corp.test:zone,CN=Computers,CN=site," + ZONES_UNIT}
 RFC_2307 = {"uid": "uidNumber", "gid": "gidNumber", "home": "unixHomeDirectory",
             "shell": "loginShell"}
+DN_ATTRIBUTES = ("msDS-TasksForAzRole", "msDS-OperationsForAzTask")
 LINKS = ("member", "msDS-MembersForAzRole")
 
 
@@ -68,7 +70,7 @@ class Population:
     """A change does nothing where it doesn't apply, so any can be left out of a history."""
 
     CHANGES = ("join", "leave", "rename", "move", "disable", "delete", "recreate", "profile",
-               "unprofile", "handover", "assign", "revoke")
+               "unprofile", "handover", "assign", "revoke", "redefine")
 
     def __init__(self, kind):
         self.kind = kind
@@ -76,6 +78,7 @@ class Population:
         self.units = {unit: Unit(unit) for unit in UNITS}
         self.accounts = {a: Account(a, members=list(GROUPS.get(a, []))) for a in ACCOUNTS}
         self.assignments, self.store_changes = set(), {"top": 0, "site": 0}
+        self.roles, self.role_changes = dict(ROLES), 0
         for account in ACCOUNTS:
             if self.levels and account not in WITHOUT_PROFILE:
                 self.accounts[account].profiles[self.levels[0]] = whole_profile(account)
@@ -176,6 +179,11 @@ class Population:
             self.assignments.remove((account, role, place))
             self.store_changes[PLACES[place]] += 1
 
+    def redefine(self, role):
+        """Takes all system rights from a role, or gives them back."""
+        self.roles[role] = ROLES[role] if self.roles[role] == 0 else 0
+        self.role_changes += 1
+
     # --- Questions ---
 
     def dn(self, account, name=None):
@@ -221,7 +229,15 @@ class Population:
                 "msDS-TasksForAzRole": f"CN=role-{role},{container('Task', 'top')}",
                 "msDS-AzApplicationData": "ptype=" + ("u" if account in USERS else "g"),
                 "msDS-MembersForAzRole": links([account] if account in living else [])}
-        return entries
+        return {key: self.relocated(*entry) for key, entry in entries.items()}
+
+    def relocated(self, dn, attributes):
+        """All DNs are made for the first place of the zones, which may have another one now."""
+        def present(dn):
+            return dn.replace(ZONES_UNIT, self.units["Zones"].dn)
+        moved = {name: list(map(present, [values] if isinstance(values, str) else values))
+                 for name, values in attributes.items() if name in DN_ATTRIBUTES}
+        return present(dn), attributes | moved
 
     def account_entry(self, key, account):
         if key in GROUPS:
@@ -251,11 +267,12 @@ class Population:
             yield from self.store_entries(level)
 
     def store_entries(self, level):
-        first = 133 * 10**15
-        changed = first + self.store_changes[level] * 10**7
+        first, second = 133 * 10**15, 10**7
+        assigned = first + self.store_changes[level] * second
+        defined = first + self.role_changes * second * (level == "top")
         yield "CN=Authorization," + ZONES[level], {
             "objectClass": "msDS-AzAdminManager",
-            "msDS-AzApplicationData": f"asgtime={changed}|roletime={first}|righttime={first}"}
+            "msDS-AzApplicationData": f"asgtime={assigned}|roletime={defined}|righttime={first}"}
         yield store(level), {"objectClass": "msDS-AzApplication",
                              "msDS-AzApplicationName": "SystemAuthorization"}
         for part in ("Op", "Task", "Role"):
@@ -269,11 +286,11 @@ class Population:
         right = "CN=pam-all," + container("Op", level)
         yield right, {"objectClass": "msDS-AzOperation", "msDS-AzOperationID": "33554433",
                       "msDS-AzApplicationData": "app=*"}
-        for role, rights in ROLES.items():
+        for role, rights in self.roles.items():
             yield f"CN=role-{role},{container('Task', level)}", {
                 "objectClass": "msDS-AzTask", "msDS-AzTaskIsRoleDefinition": "TRUE",
                 "msDS-AzApplicationData": f"sysrights={rights}|allowlocaluser=true|visible=true",
-                "msDS-OperationsForAzTask": [right] if rights else []}
+                "msDS-OperationsForAzTask": [right] if ROLES[role] else []}
 
     def profile_entry(self, account, level, items):
         what, items, plain = "User" if account in USERS else "Group", dict(items), {}
@@ -389,9 +406,12 @@ class Directory:
         self.record(former, "changetype: modrdn", "newrdn: " + rdn, "deleteoldrdn: 1",
                     "newsuperior: " + parent)
         self.written[key] = dn, attributes
+
+        def follow(text):
+            return text.removesuffix(former) + dn if text.endswith("," + former) else text
         for below, (old, attributes) in self.written.items():
-            if old.endswith("," + former):
-                self.written[below] = old.removesuffix(former) + dn, attributes
+            attributes = {name: sorted(map(follow, attributes[name])) for name in attributes}
+            self.written[below] = follow(old), attributes
 
     def put(self, key, dn, attributes):
         attributes = {name: sorted(map(self.fill, [values] if isinstance(values, str) else values))
@@ -415,4 +435,4 @@ class Directory:
         self.record(dn, "changetype: add",
                     *(f"{name}: {value}" for name in attributes for value in attributes[name]))
         self.written[key] = dn, attributes
-        self.identify(key[1] if key[0] == "account" else dn, dn)
+        self.identify(key[1] if key[0] in ("account", "zone") else dn, dn)
