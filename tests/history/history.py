@@ -461,8 +461,8 @@ class Run:
 # --- Differences that are meant -----------------------------------------------------------------
 
 def is_intended(difference, run):
-    rules = (disabled_user_keeps_ids, newcomer_is_listed_late, override_spares_directory_side,
-             no_unix_user_offline)
+    rules = (disabled_user_keeps_ids, newcomer_is_listed_late, locked_user_is_listed_late,
+             override_spares_directory_side, no_unix_user_offline)
     return any(rule(difference, run) for rule in rules)
 
 
@@ -493,6 +493,19 @@ def newcomer_is_listed_late(difference, run):
     return (lists_members(question) and entries_without(names, old) == entries_without(names, new)
             and all(had <= has for (_, had), (_, has) in zip(entries_without(set(), old),
                                                              entries_without(set(), new))))
+
+
+def locked_user_is_listed_late(difference, run):
+    """A hierarchical zone can lock a user with `unix_enabled`. The user is then found by name even
+    without a role, but listed only after that (docs/name-service.md), and never has a shell."""
+    question, _, old, new = difference
+    profiles = [run.population.accounts[user].profiles.values() for user in USERS]
+    locked = {profile.get("login") for of_user in profiles for profile in of_user
+              if any(other.get("unix_enabled") == "False" for other in of_user)}
+    different = set(old.split(" | ")) ^ set(new.split(" | "))
+    return (run.population.kind == "hierarchical" and question == "list passwd"
+            and all(line.split(":")[0] in locked and line.endswith(":/bin/false")
+                    for line in different))
 
 
 def override_spares_directory_side(difference, run):
