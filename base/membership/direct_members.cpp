@@ -163,7 +163,11 @@ void MemberSearch::addForeignPrincipal(Member member) {
 void MemberSearch::addFormerSids(Members& members) {
     if (!m_formerSids) {
         m_formerSids.emplace();
-        const std::string isMember = "(memberOf=" + DN::escapeLDAPString(m_group) + ")";
+        // Some controllers have no index for `memberOf`, and then look at every object. So only a
+        // group of several batches is asked about as a whole.
+        const std::string isMember = members.size() == m_byDN[m_domain].size()
+                                         ? anyOf(members, byDN)
+                                         : "(memberOf=" + DN::escapeLDAPString(m_group) + ")";
         for (const ADObject& migrated :
              m_binding->search({.filter = "(&(sIDHistory=*)" + isMember + ")",
              .attributes = {PN::AD_SIDHISTORY},

@@ -298,8 +298,15 @@ for name in "user0014", "user0015":
     clock.advance(std::chrono::seconds(10));
     // Each member alone would need several.
     EXPECT_LT(fetchMembers(), 25);
-    EXPECT_THAT(valuesIn(findGroupByADName("team"), "_Members"),
-                ElementsAre("changed", "heir", "moved", "moved2", "new"));
+    const auto expectMembers = [] {
+        EXPECT_THAT(valuesIn(findGroupByADName("team"), "_Members"),
+                    ElementsAre("changed", "heir", "moved", "moved2", "new"));
+    };
+    expectMembers();
+    configure("quorad.fetch.object.count: 3");
+    clock.advance(std::chrono::seconds(10));
+    fetchMembers();
+    expectMembers();
     for (const auto& member : members) {
         const ADObject account = plainAccount(member.account);
         // The member without any profile was not fetched again, and its copy just grows old.
