@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/dns/looker.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
@@ -67,7 +68,8 @@ ProbeOutcome probeDnsTcp(const std::string& server, const std::string& name) {
 }
 
 bool recursionWanted() {
-    return settings().recursive || Props().getBool(PN::QUORAD_DNS_CACHINGSERVER, false);
+    return settings().recursive ||
+           Props().getBool(PN::QUORAD_DNS_CACHINGSERVER, defaults::QUORAD_DNS_CACHINGSERVER);
 }
 
 double nowSeconds() {

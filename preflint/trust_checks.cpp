@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "base/binding/ad_binding.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
@@ -44,8 +45,8 @@ std::unique_ptr<ADBinding> logOn() {
 
 ADObjectList search(ADBinding& login, const std::string& domain, bool globalCatalog) {
     ADBinding binding({.domain = domain, .globalCatalog = globalCatalog}, login);
-    binding.setSearchTimeout(
-        std::chrono::seconds(Props().getTime(PN::QUORAD_LDAP_TRUST_TIMEOUT, 's', 5)));
+    binding.setSearchTimeout(std::chrono::seconds(
+        Props().getTime(PN::QUORAD_LDAP_TRUST_TIMEOUT, 's', defaults::QUORAD_LDAP_TRUST_TIMEOUT)));
     return binding.search(
         {.filter = "(objectCategory=trustedDomain)",
          .attributes = {"objectCategory", "cn", "securityIdentifier", "trustAttributes",

@@ -11,6 +11,7 @@
 #include "base/directory/find.h"
 #include "base/directory/paged_search_data.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
@@ -143,7 +144,8 @@ void requireMemberSids(const ADObject& group) {
 // Whether the users whose primary group is nested in an allowed group are let in. Those whose
 // primary group is the allowed group itself always are.
 bool countsNestedPrimaryGroups() {
-    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false);
+    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP,
+                           defaults::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP);
 }
 
 SID primaryGroupOf(const ADObject& user) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/properties.h"
 
@@ -25,7 +26,9 @@ inline int64_t decimalSetting(std::string_view key, int64_t otherwise) {
 }
 
 // Returns false when `quorad.get.group.membership` hides all directory groups on this host.
-inline bool hasGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, true); }
+inline bool hasGroups() {
+    return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, defaults::QUORAD_GET_GROUP_MEMBERSHIP);
+}
 
 inline bool hasPrivateGroups() { return Props().getBool(PN::AUTO_SCHEMA_PRIVATE_GROUP, true); }
 

@@ -8,6 +8,7 @@
 #include "base/binding/ad_binding.h"
 #include "base/binding/controller_walk.h"
 #include "base/binding/gssapi_logon.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -161,7 +162,8 @@ ADObject ADBinding::fetchRootDse(const std::string& target) {
     const auto open = [&] {
         LDAPBinding::connect(
             target, Transport::tcp,
-            Deadline::after(fromSeconds(Props().getTime(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 's', 5))));
+            Deadline::after(fromSeconds(Props().getTime(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 's',
+                                                        defaults::QUORAD_LDAP_SOCKET_TIMEOUT))));
     };
     open();
     try {

@@ -8,6 +8,7 @@
 #include "base/directory/caching_binding.h"
 #include "base/directory/find.h"
 #include "base/directory/wanted_attributes.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -246,8 +247,9 @@ ADObjectList VEDezurBinding::searchByName(std::string_view category, std::string
 // The user, or the negative entry, that the name index of the users leads to.
 ADObject VEDezurBinding::cachedUserByName(std::string_view attribute, std::string_view name) {
     const bool isIndexed =
-        attribute == PN::AD_SAMACCOUNTNAME || (attribute == PN::AD_USERPRINCIPALNAME &&
-                                               Props().getBool(PN::QUORAD_CACHE_UPN_INDEX, false));
+        attribute == PN::AD_SAMACCOUNTNAME ||
+        (attribute == PN::AD_USERPRINCIPALNAME &&
+         Props().getBool(PN::QUORAD_CACHE_UPN_INDEX, defaults::QUORAD_CACHE_UPN_INDEX));
     ObjectHelper* users = helperForCategory(AD_USER_CATEGORY);
     if (!isIndexed || getFlags() || !users || !users->getIDLookUp()) return nullptr;
     const ADObject cached =

@@ -9,6 +9,7 @@
 #include "base/domains/ad_names.h"
 #include "base/domains/alt_upn.h"
 #include "base/domains/name_parsing.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -113,7 +114,7 @@ private:
     }
 
     ADObject byAlternateIdentity(const BindingPtr& dc, const BindingPtr& gc) {
-        if (Props().getBool(PN::KRB5_SUPPORT_ALT_IDENTITIES, true))
+        if (Props().getBool(PN::KRB5_SUPPORT_ALT_IDENTITIES, defaults::KRB5_SUPPORT_ALT_IDENTITIES))
             return by(PN::AD_ALTSECURITYIDENTITIES, "kerberos:" + m_names.name(), dc, gc);
         LOG(logger, DEBUG, "findObject: Alt Kerberos identity support is disabled %s.",
             m_names.name().c_str());
@@ -160,7 +161,8 @@ private:
     // With "quorad.cache.use.preferred.login.domains", a cached user of one of these domains comes
     // before the joined domain's user of that account name.
     ADObject byCachedAccount(const std::string& name, const std::vector<BindingPtr>& domains) {
-        if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS, false) ||
+        if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS,
+                             defaults::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS) ||
             !has(m_ops, CacheOps::read) || NoCacheMode::isSet())
             return nullptr;
         for (const BindingPtr& dc : domains)

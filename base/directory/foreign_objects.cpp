@@ -5,6 +5,7 @@
 #include "base/directory/caches.h"
 #include "base/domains/closed_domains.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -110,7 +111,7 @@ ADObject makeForeignObject(const SID& sid, CacheOps ops) {
     if (isPlaceholder(cached) && !helper.expired(cached, ops)) return cached;
     if (isCacheOnly(ops)) return isPlaceholder(cached) ? cached : nullptr;
     dcBinding()->unexpectedDisconnectCheck();
-    if (!Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, true)) {
+    if (!Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, defaults::QUORAD_LDAP_TRUST_ENABLED)) {
         LOG(logger, DEBUG, "Trust search disabled. No foreign object will be built for %s",
             sid.toMSString().c_str());
         return nullptr;

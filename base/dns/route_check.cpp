@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -47,7 +48,8 @@ HostentPtr preferReachable(HostentPtr host, Deadline deadline) {
     const std::vector<Ports> batches = portBatches();
     if (batches.empty()) return host;
     // All addresses share one time-out, so that the look-up takes no longer for a host with many.
-    const std::chrono::milliseconds timeout = Props().getTimeout("quorad.tcp.connect.timeout", 10);
+    const std::chrono::milliseconds timeout =
+        Props().getTimeout("quorad.tcp.connect.timeout", defaults::QUORAD_TCP_CONNECT_TIMEOUT);
     const auto share = timeout / (host->addresses.size() * batches.size());
     for (const std::string& address : host->addresses) {
         for (const Ports& ports : batches) {

@@ -12,6 +12,7 @@
 
 #include "base/dns/cache.h"
 #include "base/dns/resolv_conf.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/mutex.h"
@@ -196,7 +197,9 @@ bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport t
     }
     NSLooker looker(server, timeout, transport);
     try {
-        looker.lookup(name, Props().getBool("quorad.dns.cachingserver", false), deadline);
+        looker.lookup(
+            name, Props().getBool("quorad.dns.cachingserver", defaults::QUORAD_DNS_CACHINGSERVER),
+            deadline);
     } catch (const TryAgainException&) {
     } catch (const BSDSocketsException& e) {
         LOG(logger, WARN, "DNS server %s is down. (ErrCode: %d) : %s", server.c_str(), e.rc(),
@@ -243,7 +246,8 @@ std::vector<Pass> sweepPattern() {
 // starts on a joined host.
 size_t serversPerPass(unsigned sweepsSoFar) {
     const int limit = Props().getInt("dns.startup.server.sweep.count", 0);
-    const bool starting = sweepsSoFar <= Props().getUInt("dns.startup.sweep.count", 10);
+    const bool starting = sweepsSoFar <= Props().getUInt("dns.startup.sweep.count",
+                                                         defaults::DNS_STARTUP_SWEEP_COUNT);
     const bool limited = limit > 0 && starting &&
                          containsNoCase(program_invocation_short_name, "quorad") && joined();
     return limited ? static_cast<size_t>(limit) : SIZE_MAX;
@@ -298,7 +302,8 @@ void sortBySpeed(std::vector<ServerPtr>& servers) {
 std::optional<std::string> joinSweep(ServerList& all, Deadline deadline) {
     const seconds pause = timeSetting("dns.resweep.interval", 5);
     const seconds deadPause = deadResweepInterval();
-    const unsigned startupSweeps = Props().getUInt("dns.startup.sweep.count", 10);
+    const unsigned startupSweeps =
+        Props().getUInt("dns.startup.sweep.count", defaults::DNS_STARTUP_SWEEP_COUNT);
 
     std::unique_lock held(all.mutex);
     const unsigned sweepsBefore = all.sweeps.total;

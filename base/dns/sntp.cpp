@@ -12,6 +12,7 @@
 #include "base/dns/lookup.h"
 #include "base/dns/slots.h"
 #include "base/foundation/bytes.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -293,7 +294,7 @@ void setTime(const std::string& server) {
 }
 
 void syncIfScheduled(std::optional<Clock::Monotonic>& last) {
-    if (!Props().getBool("quorad.sntp.enabled", true)) return;
+    if (!Props().getBool("quorad.sntp.enabled", defaults::QUORAD_SNTP_ENABLED)) return;
     static std::mutex running;
     const std::unique_lock turn(running, std::try_to_lock);
     if (!turn) {

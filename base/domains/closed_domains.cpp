@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/guid.h"
@@ -57,8 +58,8 @@ void recordTrusts(const Names& gone, const Names& found) {
 }
 
 std::string closedDomainsDigest() {
-    std::string text =
-        boolToString(Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false));
+    std::string text = boolToString(Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY,
+                                                    defaults::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY));
     for (const char* key : {PN::QUORAD_EXCLUDED_DOMAINS, PN::QUORAD_LDAP_TRUST_EXCLUDED_DOMAINS,
                             PN::QUORAD_INCLUDED_DOMAINS})
         text += "\n\n" + joinStrings(*Props().getTrustedValueList(key), "\n");

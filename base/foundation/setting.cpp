@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -283,7 +284,7 @@ std::string loadSetting(std::string_view name, bool skipProperty, bool preferSys
     if (!skipProperty) {
         std::string configured = Props().getProperty("kset." + std::string(name));
         if (!configured.empty()) return configured;
-        if (Props().getBool(PN::KSET_FILES_DISABLED, false))
+        if (Props().getBool(PN::KSET_FILES_DISABLED, defaults::KSET_FILES_DISABLED))
             throw IOException(
                 VS("No property found for %s and file I/O disabled in properties file",
                    std::string(name).c_str()));
@@ -316,7 +317,7 @@ std::string loadSettingFileOnly(std::string_view name) { return readSetting(name
 void saveSetting(std::string_view name, std::string_view value, SettingAccess access,
                  bool retryOnFailure, bool force) {
     State& settings = state();
-    if (Props().getBool(PN::KSET_FILES_DISABLED, false)) {
+    if (Props().getBool(PN::KSET_FILES_DISABLED, defaults::KSET_FILES_DISABLED)) {
         Props().setProperty("kset." + std::string(name), value);
         return keep(name, value);
     }

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -89,7 +90,7 @@ Arguments pamScriptArguments() {
 }
 
 int restoreKrb5Conf() {
-    if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, true)) return 0;
+    if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, defaults::QUORAD_KRB5_AUTOEDIT)) return 0;
     return restoreBackupFile(krb5ConfPath() + std::string(BACKUP_SUFFIX));
 }
 

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -24,7 +25,8 @@ constexpr char NSCD_RESTART_SCRIPT[] = "/opt/velmora/bin/nscdrestart.sh";
 // In seconds. Stays below the time after which the watchdog takes the agent for dead.
 int64_t scriptTimeout() {
     constexpr int64_t LONGEST = 300;
-    const int64_t watchdog = Props().getTime(PN::QUORAD_WATCH_DEATH_TIMEOUT, 's', 600);
+    const int64_t watchdog =
+        Props().getTime(PN::QUORAD_WATCH_DEATH_TIMEOUT, 's', defaults::QUORAD_WATCH_DEATH_TIMEOUT);
     return watchdog > LONGEST || watchdog <= 0 ? LONGEST : watchdog * 4 / 5;
 }
 

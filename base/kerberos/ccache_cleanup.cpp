@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -168,7 +169,8 @@ void clearCCache(krb5_context context, const std::string& userName, const std::s
     }
     const Krb5CCacheOps& ops = getOps(cacheName);
     const uid_t uid = owner ? *owner : uidOf(userName);
-    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true) && IsActiveUsername(uid)) {
+    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, defaults::KRB5_UNIQUE_CACHE_FILES) &&
+        IsActiveUsername(uid)) {
         LOG(logger, DEBUG, "Preserve credentials cache %s for active user %s", cacheName.c_str(),
             userName.c_str());
         return;

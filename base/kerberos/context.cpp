@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -104,7 +105,8 @@ void KerberosContext::profileUpdate() {
         else
             krb5_set_default_realm(context, domain.c_str());
     }
-    krb5_allow_weak_crypto(context, Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
+    krb5_allow_weak_crypto(
+        context, Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, defaults::KRB5_ALLOW_WEAK_CRYPTO));
     // An empty list leaves the choice to the library.
     EnctypeList enctypes = readKrb5EncListFromConf();
     enctypes.push_back(0);

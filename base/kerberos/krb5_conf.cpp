@@ -5,6 +5,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
@@ -161,7 +162,7 @@ void writeKrb5Conf(const std::string& path, const Krb5ConfEditor& editor) {
 }  // namespace
 
 void updateKrb5Conf(const KnownDomains& known) {
-    if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, true)) {
+    if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, defaults::QUORAD_KRB5_AUTOEDIT)) {
         LOG(logger, DEBUG, "krb5.conf file is not being edited because %s is set to false.",
             PN::QUORAD_KRB5_AUTOEDIT);
         return;

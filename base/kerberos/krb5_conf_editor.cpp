@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -69,7 +70,8 @@ std::vector<Default> libDefaults(const std::string& realm) {
         boolean("dns_lookup_realm", PN::KRB5_USE_DNS_LOOKUP_REALM, true),
         boolean("dns_lookup_kdc", PN::KRB5_USE_DNS_LOOKUP_KDC, true),
         boolean("passwd_check_s_address", PN::QUORAD_KRB5_PASSWD_CHECK_S_ADDRESS, false),
-        {"noaddresses", boolToString(!Props().getBool(PN::QUORAD_KRB5_USE_ADDRESSES, false))},
+        {"noaddresses", boolToString(!Props().getBool(PN::QUORAD_KRB5_USE_ADDRESSES,
+                                                      defaults::QUORAD_KRB5_USE_ADDRESSES))},
         {"udp_preference_limit", udpPreferenceLimit()},
         {"ccache_type", std::to_string(Props().getInt(PN::KRB5_CCACHE_TYPE, 3))},
         {"kdc_timesync", Props().getBool(PN::KRB5_USE_KDC_TIMESYNC, false) ? "1" : "0"},

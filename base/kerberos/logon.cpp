@@ -1,5 +1,6 @@
 #include "base/kerberos/logon.h"
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -27,7 +28,7 @@ bool isUnreachable(krb5_error_code code) {
 
 // Without addresses a ticket is good everywhere.
 KerberosAddresses ticketAddresses(krb5_context context) {
-    if (Props().getBool(PN::QUORAD_KRB5_USE_ADDRESSES, false)) {
+    if (Props().getBool(PN::QUORAD_KRB5_USE_ADDRESSES, defaults::QUORAD_KRB5_USE_ADDRESSES)) {
         std::string extra = Props().getProperty(PN::QUORAD_KRB5_EXTRA_ADDRESSES);
         if (Props().getBool(PN::QUORAD_KRB5_SEND_NETBIOS_NAME, true))
             extra = "netbios:" + loadSettingWithDefault("prew2k.host", "") + "," + extra;
@@ -130,7 +131,7 @@ Logon getCredentials(KerberosContext& context, krb5_principal user, std::string_
 
     std::string salt;
     if (!request.key && isAES(enctypes.front()) &&
-        Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) {
+        Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, defaults::QUORAD_FORCE_SALT_LOOKUP)) {
         const SaltAnswer answer = GetSaltFromKDC(context, client);
         if (isUnreachable(answer.code)) {
             logon.code = answer.code;

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/files.h"
 #include "base/foundation/logger.h"
@@ -222,13 +223,14 @@ ScopedRelations::~ScopedRelations() { scopedRelations = m_before; }
 std::string krb5ConfPath() { return Props().getProperty(PN::KRB5_CONFFILE_NAME, "/etc/krb5.conf"); }
 
 std::string udpPreferenceLimit() {
-    if (Props().getBool(PN::KRB5_FORCETCP, true)) return "1";
+    if (Props().getBool(PN::KRB5_FORCETCP, defaults::KRB5_FORCETCP)) return "1";
     const std::string limit = Props().getProperty(PN::KRB5_UDP_PREFERENCE_LIMIT, "1465");
     return std::to_string(stringToInt64(limit));
 }
 
 std::string allowWeakCrypto() {
-    return boolToString(Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, true));
+    return boolToString(
+        Props().getBool(PN::KRB5_ALLOW_WEAK_CRYPTO, defaults::KRB5_ALLOW_WEAK_CRYPTO));
 }
 
 void avoidMalformedKrb5Conf() {

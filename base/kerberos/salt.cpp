@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -53,7 +54,8 @@ SaltAnswer GetSaltFromKDC(krb5_context context, krb5_principal principal) {
 }
 
 std::string getSalt(krb5_context context, krb5_principal principal) {
-    if (!Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, true)) return {};
+    if (!Props().getBool(PN::QUORAD_FORCE_SALT_LOOKUP, defaults::QUORAD_FORCE_SALT_LOOKUP))
+        return {};
     const SaltAnswer answer = GetSaltFromKDC(context, principal);
     if (!answer.code) return answer.salt;
 

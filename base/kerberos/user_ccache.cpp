@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -42,7 +43,8 @@ std::string getCCacheNameForUid(uid_t user) {
 }
 
 std::string makeUserCCacheName(krb5_context context, uid_t user) {
-    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true)) return getCCacheNameForUid(user);
+    if (!Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, defaults::KRB5_UNIQUE_CACHE_FILES))
+        return getCCacheNameForUid(user);
     const std::string name = getOps(configuredCCacheType()).genUniqueName(context, user);
     LOG(logger, DEBUG, "Generated unique ccache name: '%s'", name.c_str());
     return name;

@@ -1,5 +1,6 @@
 #include "base/kerberos/user_names.h"
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -19,7 +20,7 @@ LogCategory logger("base.aduser");
 // The principal in another realm that the user is known as there; empty when there is none.
 std::string alternateIdentity(const ADObject& user) {
     constexpr std::string_view PREFIX = "kerberos:";
-    if (!Props().getBool(PN::KRB5_SUPPORT_ALT_IDENTITIES, true) ||
+    if (!Props().getBool(PN::KRB5_SUPPORT_ALT_IDENTITIES, defaults::KRB5_SUPPORT_ALT_IDENTITIES) ||
         !user.attributeExists("altSecurityIdentities"))
         return {};
     for (const std::string& identity : user["altSecurityIdentities"])

@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -45,7 +46,8 @@ LDAPBinding::LDAPBinding() {
 LDAPBinding::~LDAPBinding() = default;
 
 void LDAPBinding::openConnection(const std::string& server) {
-    const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 's', 5);
+    const int64_t seconds =
+        Props().getTime(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 's', defaults::QUORAD_LDAP_SOCKET_TIMEOUT);
     const Lock hold(m_mutex);
     connect(server, Transport::tcp, Deadline::after(fromSeconds(seconds)));
     setServer(server);

@@ -1,5 +1,6 @@
 #include "base/ldap/udp_binding.h"
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -13,7 +14,8 @@ static LogCategory logger("base.bind.udp");
 
 UDPBinding::UDPBinding(const std::string& server) {
     setServer(server);
-    setTimeout(fromSeconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', 15)));
+    setTimeout(
+        fromSeconds(Props().getTime(PN::QUORAD_UDP_TIMEOUT, 's', defaults::QUORAD_UDP_TIMEOUT)));
 }
 
 void UDPBinding::reConnect(Timeout timeout) {

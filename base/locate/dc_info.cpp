@@ -1,6 +1,7 @@
 #include "base/locate/dc_info.h"
 
 #include "base/dns/lookup.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -21,7 +22,9 @@ LogCategory logger("network.state");
 using std::chrono::nanoseconds;
 using std::chrono::seconds;
 
-nanoseconds configuredTimeout() { return Props().getTimeout(PN::QUORAD_UDP_TIMEOUT, 15); }
+nanoseconds configuredTimeout() {
+    return Props().getTimeout(PN::QUORAD_UDP_TIMEOUT, defaults::QUORAD_UDP_TIMEOUT);
+}
 
 // Posts a new sniff to the background queue. Returns false when this program has no such queue.
 bool renewLater(const DCInfo& dc) {

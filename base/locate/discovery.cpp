@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -149,7 +150,8 @@ void Discovery::add(ServerEntry server) {
 // The names of this host's site and of the next closest site. When one of them isn't known, a
 // controller is asked.
 std::vector<std::string> Discovery::findSites() {
-    const bool wantsNext = Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED, true);
+    const bool wantsNext = Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED,
+                                           defaults::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED);
     DomainSites sites = getDomainSites(m_domain, m_domain == getKsetDomain());
     if (sites.preferred.empty() || (wantsNext && sites.nextClosest.empty())) {
         LiveServers found;
@@ -289,7 +291,8 @@ void reportFailure(std::string_view server) {
 
 void refresh() {
     LOG(logger, TRACE, "NST: refresh");
-    const seconds live(Props().getTime(PN::DOMAIN_LIVE_CACHE_REFRESH, 's', 3600));
+    const seconds live(
+        Props().getTime(PN::DOMAIN_LIVE_CACHE_REFRESH, 's', defaults::DOMAIN_LIVE_CACHE_REFRESH));
     const seconds dead(Props().getTime(PN::DOMAIN_DEAD_CACHE_REFRESH, 's', 60));
     constexpr GetDCFlags FLAGS = GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET |
                                  GETDC_FLAGS_DEEP_SWEEP | GETDC_FLAGS_SPEED_SORT;

@@ -1,6 +1,7 @@
 #include "base/locate/exclusions.h"
 
 #include "base/dns/lookup.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -41,7 +42,8 @@ bool isDomainBlocked(std::string_view domain) {
         LOG(logger, DEBUG, "Domain blocked: %s (%s)", name.c_str(), why);
         return true;
     };
-    if (Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false))
+    if (Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY,
+                        defaults::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY))
         return blocked("local domain only");
     ValueListPtr excluded = Props().getTrustedValueList(PN::QUORAD_EXCLUDED_DOMAINS);
     if (excluded->empty())

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "base/dns/cache.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -189,7 +190,8 @@ void NetworkState::flushDC(std::string_view dc) {
 }
 
 void NetworkState::purge() {
-    const seconds lifetime(Props().getTime(PN::DOMAIN_LIVE_CACHE_REFRESH, 's', 3600));
+    const seconds lifetime(
+        Props().getTime(PN::DOMAIN_LIVE_CACHE_REFRESH, 's', defaults::DOMAIN_LIVE_CACHE_REFRESH));
     const auto now = monotonicNow();
     const std::lock_guard hold(m_mutex);
     std::erase_if(m_dcMap, [&](const auto& dc) { return now - dc.second->pinged > lifetime; });

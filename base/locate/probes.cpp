@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/dns/sntp.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -34,11 +35,12 @@ constexpr unsigned SMB = serviceOf(ServiceType::smb).bit();
 constexpr unsigned NTP = serviceOf(ServiceType::ntp).bit();
 
 Deadline serviceDeadline(Deadline deadline) {
-    return deadline.within(Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10));
+    return deadline.within(
+        Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, defaults::QUORAD_TCP_CONNECT_TIMEOUT));
 }
 
 bool usesKerberosOverUdp() {
-    return !Props().getBool(PN::KRB5_FORCETCP, true) &&
+    return !Props().getBool(PN::KRB5_FORCETCP, defaults::KRB5_FORCETCP) &&
            Props().getInt(PN::KRB5_UDP_PREFERENCE_LIMIT, 2) >= 2;
 }
 
@@ -94,7 +96,7 @@ unsigned probeFileService(const DCInfo& dc, unsigned services, Deadline deadline
 
 unsigned probeTimeService(const DCInfo& dc, unsigned services, Deadline deadline) {
     if (!(services & NTP) || !dc.has(DS_TIME_SERVER)) return 0;
-    if (!Props().getBool(PN::QUORAD_SNTP_ENABLED, true)) {
+    if (!Props().getBool(PN::QUORAD_SNTP_ENABLED, defaults::QUORAD_SNTP_ENABLED)) {
         LOG(logger, DEBUG, "Time sync with domain is disabled, skip probing NTP port on server %s.",
             dc.name.c_str());
         return 0;

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -37,7 +38,9 @@ std::string getSiteOfDomain(std::string_view domain) {
 }
 
 std::string getNextClosestSite(std::string_view domain, bool useKset) {
-    if (!Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED, true)) return {};
+    if (!Props().getBool(PN::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED,
+                         defaults::QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED))
+        return {};
     const std::string site = networkState().getSiteMapEntry(domain).NextClosestSite;
     return site.empty() && useKset ? fromKset("subnetsite") : site;
 }

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -44,7 +45,8 @@ void PostRenewalProgram::run(const std::string& userName) const {
     if (m_path.empty()) return;
     const SpawnOptions options{
         .descriptors = {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO},
-        .deadline = Deadline::after(Props().getTimeout(PN::QUORAD_WATCH_DEATH_TIMEOUT, 600))};
+        .deadline = Deadline::after(Props().getTimeout(PN::QUORAD_WATCH_DEATH_TIMEOUT,
+                                                       defaults::QUORAD_WATCH_DEATH_TIMEOUT))};
     const int status = spawnfve(SpawnMode::wait, m_path, {m_path, userName}, options);
     const int error = errno;
     LOG(logger, DEBUG, "Krb5cache postrenewal task '%s %s' %s", m_path.c_str(), userName.c_str(),

@@ -1,5 +1,6 @@
 #include "base/logon/renewal_pass.h"
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -73,7 +74,8 @@ RenewalPass::Outcome RenewalPass::refresh(const TgtHolder& holder, Due due) {
 
 bool RenewalPass::needsCache(const Outcome& outcome) const {
     return m_listIsComplete && !outcome.found &&
-           (!outcome.fixedCacheIsTaken || Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, true));
+           (!outcome.fixedCacheIsTaken ||
+            Props().getBool(PN::KRB5_UNIQUE_CACHE_FILES, defaults::KRB5_UNIQUE_CACHE_FILES));
 }
 
 void RenewalPass::refresh(const TgtHolder& holder, Due due, const UserCCache& cache,

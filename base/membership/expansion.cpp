@@ -8,6 +8,7 @@
 
 #include "base/directory/bindings.h"
 #include "base/directory/outages.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/locate/thread_context.h"
@@ -35,7 +36,8 @@ bool isLocalToOtherDomain(const ADObject& group) {
 }
 
 bool listsPrimaryMembers(const ADObject& group) {
-    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false) &&
+    return Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP,
+                           defaults::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP) &&
            loadedZoneHierarchy()
                ->getSchema(JOINED_ZONE_LEVEL)
                ->allowsAllObjects(group, DSObjectType_Group);

@@ -8,6 +8,7 @@
 #include "base/directory/caches.h"
 #include "base/directory/sid_domains.h"
 #include "base/domains/closed_domains.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
@@ -287,7 +288,8 @@ void markMembersAcquired(const ADObject& group, MemberSide side, CacheOps ops) {
 
 bool canCheckForChanges() {
     return Props().getBool(PN::QUORAD_GROUP_MEMBERSHIP_SUBGROUP_USNCHECK, true) &&
-           !Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP, false);
+           !Props().getBool(PN::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP,
+                            defaults::QUORAD_GET_PRIMARYGROUP_MEMBERSHIP);
 }
 
 bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {

@@ -7,6 +7,7 @@
 #include "base/directory/sid_domains.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -79,7 +80,8 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
     const bool useTokenGroups = Props().getBool(PN::QUORAD_USE_TOKENGROUPS, true) &&
                                 !isOutBoundTrust(DN::domainFromDN(user.dn()), false) &&
                                 !DN::isFakeObjDN(user.dn());
-    const bool withBuiltin = Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP, false) &&
+    const bool withBuiltin = Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP,
+                                             defaults::QUORAD_GET_BUILTIN_MEMBERSHIP) &&
                              user.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL;
     LOG(logger, DEBUG, "fetchGroups useTokenGroups=%d, builtinGroups=%d", useTokenGroups,
         withBuiltin);
@@ -158,7 +160,9 @@ void completeGroups(const ADObject& user, CacheOps ops) {
                                ZorvCache::Indexes::keep);
 }
 
-bool usersHaveGroups() { return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, true); }
+bool usersHaveGroups() {
+    return Props().getBool(PN::QUORAD_GET_GROUP_MEMBERSHIP, defaults::QUORAD_GET_GROUP_MEMBERSHIP);
+}
 
 }  // namespace
 

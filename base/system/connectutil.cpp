@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -71,7 +72,8 @@ int connectNonBlocking(int socket, const sockaddr_in& address, Deadline deadline
 }
 
 int checkTcpConnect(const sockaddr_in& address) {
-    const std::chrono::seconds limit = Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10);
+    const std::chrono::seconds limit =
+        Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, defaults::QUORAD_TCP_CONNECT_TIMEOUT);
     const Descriptor probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (probe < 0) return 1;
     const int error = connectWithTimeout(probe, address, Deadline::after(limit));

@@ -8,6 +8,7 @@
 #include <memory>
 #include <source_location>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -35,7 +36,8 @@ constexpr int BUFFER_SIZE = 8192;
 }  // namespace
 
 BSDSockets::BSDSockets()
-    : m_connectTimeout(Props().getTimeout(PN::QUORAD_LDAP_SOCKET_TIMEOUT, 5)),
+    : m_connectTimeout(
+          Props().getTimeout(PN::QUORAD_LDAP_SOCKET_TIMEOUT, defaults::QUORAD_LDAP_SOCKET_TIMEOUT)),
       m_sendTimeout(Props().getTimeout(PN::LDAP_SEND_TIMEOUT, 30)),
       m_recvTimeout(Props().getTimeout(PN::LDAP_RECV_TIMEOUT, 30)) {}
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <chrono>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
@@ -57,7 +58,8 @@ std::string withCode(const char* text, int error) {
 }  // namespace
 
 int TrySmbNegotiate(const sockaddr_in& address, std::string& error, Deadline deadline) {
-    const std::chrono::seconds timeout = Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, 10);
+    const std::chrono::seconds timeout =
+        Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, defaults::QUORAD_TCP_CONNECT_TIMEOUT);
     const auto failed = [&](const char* text, ssize_t result) {
         error = withCode(text, errno);
         return result == IO_TIMED_OUT ? ETIME : 1;

@@ -10,6 +10,7 @@
 #include "base/domains/joined_domain.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/domains/trusts_cache.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/gate.h"
@@ -35,7 +36,9 @@ void install(DomainList list, const char* title) {
 }
 
 bool trustLocalDomainOnly() {
-    if (!Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false)) return false;
+    if (!Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY,
+                         defaults::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY))
+        return false;
     LOG(logger, INFO, "velmorix.conf set to disable domain trust discovery  (%s = true)",
         PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY);
     const JoinedDomainPtr joined = requireJoinedDomain();

@@ -10,6 +10,7 @@
 #include "base/domains/closed_domains.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -95,7 +96,8 @@ private:
 
     const DomainList& m_current;
     const JoinedDomainPtr m_joined = requireJoinedDomain();
-    const bool m_followsTrusts = Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, true);
+    const bool m_followsTrusts =
+        Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, defaults::QUORAD_LDAP_TRUST_ENABLED);
 
     DiscoveredDomains m_result;
     TrustObjects m_ownForest;

@@ -2,6 +2,7 @@
 
 #include "base/directory/bindings.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -25,7 +26,9 @@ std::shared_ptr<ADBinding> bindForTrustSearch(const ADTarget& target) {
     auto binding =
         std::make_shared<ADBinding>(target, own->getCCacheName(), own->getKerberosContext());
     binding->setGicCallback(own->getKerberosContext()->gicCallback());
-    if (const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_TRUST_TIMEOUT, 's', 5); seconds > 0)
+    if (const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_TRUST_TIMEOUT, 's',
+                                                defaults::QUORAD_LDAP_TRUST_TIMEOUT);
+        seconds > 0)
         binding->setSearchTimeout(std::chrono::seconds(seconds));
     return binding;
 }

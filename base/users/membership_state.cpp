@@ -1,6 +1,7 @@
 #include "base/users/membership_state.h"
 
 #include "base/directory/bindings.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/feature.h"
 #include "base/foundation/logger.h"
@@ -83,7 +84,8 @@ bool usePacForMembership(const ADObject& user) {
     if (!Props().getBool(PN::QUORAD_USE_PAC, true)) return false;
     // A PAC leaves out the built-in groups, but is all that can be had of a foreign user.
     return user.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL ||
-           !Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP, false);
+           !Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP,
+                            defaults::QUORAD_GET_BUILTIN_MEMBERSHIP);
 }
 
 }  // namespace zorv

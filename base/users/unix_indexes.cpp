@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "base/directory/caches.h"
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -50,7 +51,9 @@ std::string UnixObjectHelper::qualifiedAccountName(const ADObject& object) {
     return account.empty() ? account : account + "@" + DN::domainFromDN(object.dn());
 }
 
-bool UnixObjectHelper::indexesUpns() { return Props().getBool(PN::QUORAD_CACHE_UPN_INDEX, false); }
+bool UnixObjectHelper::indexesUpns() {
+    return Props().getBool(PN::QUORAD_CACHE_UPN_INDEX, defaults::QUORAD_CACHE_UPN_INDEX);
+}
 
 bool UnixObjectHelper::isUnixName(std::string_view key) const {
     return !key.starts_with(SAM_PREFIX) && !key.starts_with(UPN_PREFIX);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -116,7 +117,9 @@ std::vector<std::string> UserObjectHelper::directoryKeys(const ADObject& user, b
 }
 
 Guid UserObjectHelper::indexOfPreferredAccount(std::string_view name) const {
-    if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS, false)) return {};
+    if (!Props().getBool(PN::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS,
+                         defaults::QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS))
+        return {};
     return indexInPreferredDomains(name, samKey).value_or(Guid());
 }
 
