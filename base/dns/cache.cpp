@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/dns/servers.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -21,7 +22,7 @@ constexpr std::chrono::seconds DOUBTFUL_LIFETIME{5};
 
 std::chrono::seconds cacheTimeout() {
     const int64_t older = Props().getTime("quorad.dns.cache.timeout", 's', 300);
-    return std::chrono::seconds(Props().getTime("dns.cache.timeout", 's', older));
+    return std::chrono::seconds(Props().getTime(PN::DNS_CACHE_TIMEOUT, 's', older));
 }
 
 std::string keyOf(DnsCache::Kind kind, std::string_view name) {
@@ -117,7 +118,7 @@ std::optional<DnsCache::Record> DnsCache::read(Kind kind, std::string_view name)
 }
 
 void DnsCache::write(Kind kind, std::string_view name, Record record) {
-    if (isNegative(record) && !Props().getBool("dns.cache.negative", true)) {
+    if (isNegative(record) && !Props().getBool(PN::DNS_CACHE_NEGATIVE, true)) {
         LOG(logger, TRACE,
             "DNS refused to write cache for %s:\"\" . Cause: Negative DNS caching disabled in "
             "velmorix.conf.",

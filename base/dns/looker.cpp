@@ -4,6 +4,7 @@
 
 #include "base/dns/message.h"
 #include "base/foundation/bytes.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -27,7 +28,7 @@ std::vector<std::string> srvNameVariants(const std::string& name) {
     const std::string domain = joinStrings(std::vector(labels.begin() + 2, labels.end()), ".");
 
     ValueListPtr sites = Props().getValueList("quorad.lookup.sites." + lower(domain));
-    if (sites->empty()) sites = Props().getValueList("quorad.lookup.sites");
+    if (sites->empty()) sites = Props().getValueList(PN::QUORAD_LOOKUP_SITES);
     if (sites->empty()) return {name};
     std::vector<std::string> names;
     for (const std::string& site : *sites) names.push_back(service + site + "._sites." + domain);

@@ -5,6 +5,7 @@
 
 #include "base/dns/cache.h"
 #include "base/dns/resolv_conf.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -24,7 +25,7 @@ bool hasDot(std::string_view name) { return name.find('.') != std::string_view::
 
 // The domains that are appended to short names: `dns.search`, else those of /etc/resolv.conf.
 std::vector<std::string> searchDomains() {
-    std::vector<std::string> domains = *Props().getValueList("dns.search");
+    std::vector<std::string> domains = *Props().getValueList(PN::DNS_SEARCH);
     if (!domains.empty()) return domains;
     const ResolvDomains configured = readResolvDomainSearch();
     domains = tokenize(configured.search, " \t");
@@ -59,7 +60,7 @@ private:
 };
 
 HostentPtr hostsFileLookup(std::string_view key, LookupBy by) {
-    if (Props().getBool("dns.check.etc.hosts", true)) return EtcHostsLookup(key, by);
+    if (Props().getBool(PN::DNS_CHECK_ETC_HOSTS, true)) return EtcHostsLookup(key, by);
     LOG(logger, DEBUG, "dns.check.etc.hosts is false, skipping check on /etc/hosts");
     return nullptr;
 }

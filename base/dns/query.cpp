@@ -7,6 +7,7 @@
 #include "base/dns/cache.h"
 #include "base/dns/route_check.h"
 #include "base/dns/servers.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
@@ -77,7 +78,7 @@ Result<Answer> askServers(std::string_view name, bool all, Deadline deadline, As
     throw DNSUnavailableException(failure);
 }
 
-bool asksAllServers() { return Props().getBool("dns.query.all.servers", true); }
+bool asksAllServers() { return Props().getBool(PN::DNS_QUERY_ALL_SERVERS, true); }
 
 // Applies the route check, caches the host and returns it. A record that came from the cache keeps
 // its time of expiry.

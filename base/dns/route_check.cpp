@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/foundation/config_defaults.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -19,8 +20,8 @@ using Ports = std::vector<int>;
 
 // The ports to try, in batches. The ports of one batch are tried at the same time.
 std::vector<Ports> portBatches() {
-    const size_t most = std::max(1U, Props().getUInt("dns.route.check.port.max", 10));
-    const ValueListPtr texts = Props().getValueList("dns.route.check.port", "88 445 135");
+    const size_t most = std::max(1U, Props().getUInt(PN::DNS_ROUTE_CHECK_PORT_MAX, 10));
+    const ValueListPtr texts = Props().getValueList(PN::DNS_ROUTE_CHECK_PORT, "88 445 135");
     std::vector<Ports> batches;
     for (const std::string& text : *texts) {
         const auto port = parseNumber<uint16_t>(text);
@@ -49,7 +50,7 @@ HostentPtr preferReachable(HostentPtr host, Deadline deadline) {
     if (batches.empty()) return host;
     // All addresses share one time-out, so that the look-up takes no longer for a host with many.
     const std::chrono::milliseconds timeout =
-        Props().getTimeout("quorad.tcp.connect.timeout", defaults::QUORAD_TCP_CONNECT_TIMEOUT);
+        Props().getTimeout(PN::QUORAD_TCP_CONNECT_TIMEOUT, defaults::QUORAD_TCP_CONNECT_TIMEOUT);
     const auto share = timeout / (host->addresses.size() * batches.size());
     for (const std::string& address : host->addresses) {
         for (const Ports& ports : batches) {

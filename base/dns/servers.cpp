@@ -13,6 +13,7 @@
 #include "base/dns/cache.h"
 #include "base/dns/resolv_conf.h"
 #include "base/foundation/config_defaults.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/mutex.h"
@@ -81,7 +82,7 @@ seconds timeSetting(std::string_view key, int64_t otherwise) {
     return seconds(Props().getTime(key, 's', otherwise));
 }
 
-seconds deadResweepInterval() { return timeSetting("dns.dead.resweep.interval", 60); }
+seconds deadResweepInterval() { return timeSetting(PN::DNS_DEAD_RESWEEP_INTERVAL, 60); }
 
 [[noreturn]] void throwDown() { throw DNSUnavailableException("DNS is down"); }
 
@@ -129,8 +130,8 @@ void logChange(const Source& before, const Source& now) {
 }
 
 void checkDnsServersChanged() {
-    const seconds interval = timeSetting("dns.change.check.interval", 5);
-    Source now{Props().getProperty("dns.servers"), {}};
+    const seconds interval = timeSetting(PN::DNS_CHANGE_CHECK_INTERVAL, 5);
+    Source now{Props().getProperty(PN::DNS_SERVERS), {}};
     const bool fromFile = now.setting.empty();
     ServerList& all = list();
     {
@@ -168,7 +169,7 @@ SweepList fillServerList() {
         const std::lock_guard hold(all.mutex);
         if (!all.servers.empty()) return SweepList(all);
     }
-    std::vector<std::string> addresses = *Props().getValueList("dns.servers");
+    std::vector<std::string> addresses = *Props().getValueList(PN::DNS_SERVERS);
     if (addresses.empty()) addresses = GenericDNSConfig::readConfig();
     const std::string favorite = loadSettingWithDefault(FAVORITE_SETTING, "");
 
@@ -198,7 +199,7 @@ bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport t
     NSLooker looker(server, timeout, transport);
     try {
         looker.lookup(
-            name, Props().getBool("quorad.dns.cachingserver", defaults::QUORAD_DNS_CACHINGSERVER),
+            name, Props().getBool(PN::QUORAD_DNS_CACHINGSERVER, defaults::QUORAD_DNS_CACHINGSERVER),
             deadline);
     } catch (const TryAgainException&) {
     } catch (const BSDSocketsException& e) {
@@ -215,8 +216,8 @@ bool IsDnsServerAlive(const std::string& server, seconds timeout, DnsTransport t
 // The configured time-outs, one for each try.
 std::vector<seconds> timeoutsOf(DnsTransport transport) {
     const ValueListPtr texts = transport == DnsTransport::tcp
-                                   ? Props().getValueList("dns.tcp.timeout", "1")
-                                   : Props().getValueList("dns.udp.timeouts", "1, 2, 4");
+                                   ? Props().getValueList(PN::DNS_TCP_TIMEOUT, "1")
+                                   : Props().getValueList(PN::DNS_UDP_TIMEOUTS, "1, 2, 4");
     std::vector<seconds> timeouts;
     for (const std::string& text : *texts) timeouts.emplace_back(stringToInt64(text));
     return timeouts;
@@ -228,7 +229,7 @@ struct Pass {
 };
 
 std::vector<Pass> sweepPattern() {
-    const ValueListPtr items = Props().getValueList("dns.sweep.pattern", "t1,u1,u1,t2,u2,u2");
+    const ValueListPtr items = Props().getValueList(PN::DNS_SWEEP_PATTERN, "t1,u1,u1,t2,u2,u2");
     std::vector<Pass> passes;
     for (const std::string& item : *items) {
         if (item.size() < 2) {
@@ -245,8 +246,8 @@ std::vector<Pass> sweepPattern() {
 // How many servers a pass probes. `dns.startup.server.sweep.count` limits that while the agent
 // starts on a joined host.
 size_t serversPerPass(unsigned sweepsSoFar) {
-    const int limit = Props().getInt("dns.startup.server.sweep.count", 0);
-    const bool starting = sweepsSoFar <= Props().getUInt("dns.startup.sweep.count",
+    const int limit = Props().getInt(PN::DNS_STARTUP_SERVER_SWEEP_COUNT, 0);
+    const bool starting = sweepsSoFar <= Props().getUInt(PN::DNS_STARTUP_SWEEP_COUNT,
                                                          defaults::DNS_STARTUP_SWEEP_COUNT);
     const bool limited = limit > 0 && starting &&
                          containsNoCase(program_invocation_short_name, "quorad") && joined();
@@ -300,10 +301,10 @@ void sortBySpeed(std::vector<ServerPtr>& servers) {
 // Lets the caller share a sweep that is running or has just ended, and returns that sweep's server.
 // Returns nothing when the caller has to sweep itself; `all.sweeping` is set then.
 std::optional<std::string> joinSweep(ServerList& all, Deadline deadline) {
-    const seconds pause = timeSetting("dns.resweep.interval", 5);
+    const seconds pause = timeSetting(PN::DNS_RESWEEP_INTERVAL, 5);
     const seconds deadPause = deadResweepInterval();
     const unsigned startupSweeps =
-        Props().getUInt("dns.startup.sweep.count", defaults::DNS_STARTUP_SWEEP_COUNT);
+        Props().getUInt(PN::DNS_STARTUP_SWEEP_COUNT, defaults::DNS_STARTUP_SWEEP_COUNT);
 
     std::unique_lock held(all.mutex);
     const unsigned sweepsBefore = all.sweeps.total;
@@ -406,7 +407,7 @@ void rebuildServerList() {
 void resweepIfDue(bool force) {
     const bool up = isDnsUp();
     const seconds interval =
-        up ? timeSetting("dns.alive.resweep.interval", 3600) : deadResweepInterval();
+        up ? timeSetting(PN::DNS_ALIVE_RESWEEP_INTERVAL, 3600) : deadResweepInterval();
     checkDnsServersChanged();
     {
         ServerList& all = list();

@@ -13,6 +13,7 @@
 #include "base/dns/slots.h"
 #include "base/foundation/bytes.h"
 #include "base/foundation/config_defaults.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -221,7 +222,7 @@ void logDrift(nanoseconds offset) {
 // The interval of `quorad.sntp.poll`. Nothing when the value is too large; the clock is then left
 // alone.
 std::optional<seconds> pollInterval() {
-    constexpr const char* KEY = "quorad.sntp.poll";
+    constexpr const char* KEY = PN::QUORAD_SNTP_POLL;
     constexpr unsigned MINIMUM = 4;
     constexpr unsigned MAXIMUM = 32;
     const std::string text = Props().getProperty(KEY);
@@ -283,7 +284,7 @@ void setTime(const std::string& server) {
     }
     if (ntpd) logDrift(offset);
 
-    const seconds limit(Props().getTime("adjust.offset.time", 'm', 5));
+    const seconds limit(Props().getTime(PN::ADJUST_OFFSET_TIME, 'm', 5));
     LOG(logger, DEBUG, "The adjust time offset is %lus", static_cast<unsigned long>(limit.count()));
     // The kernel slews half a second at most.
     constexpr nanoseconds MOST = 500ms;
@@ -294,7 +295,7 @@ void setTime(const std::string& server) {
 }
 
 void syncIfScheduled(std::optional<Clock::Monotonic>& last) {
-    if (!Props().getBool("quorad.sntp.enabled", defaults::QUORAD_SNTP_ENABLED)) return;
+    if (!Props().getBool(PN::QUORAD_SNTP_ENABLED, defaults::QUORAD_SNTP_ENABLED)) return;
     static std::mutex running;
     const std::unique_lock turn(running, std::try_to_lock);
     if (!turn) {

@@ -140,7 +140,7 @@ bool machineSupportAESOnly() {
 }
 
 bool useWin7OSVersionPrefix() {
-    const std::string choice = Props().getProperty("quorad.os.version.use.win7prefix");
+    const std::string choice = Props().getProperty(PN::QUORAD_OS_VERSION_USE_WIN7PREFIX);
     if (choice.empty()) return true;
     const auto number = stringToInt64(choice);
     return number == 2 || (number == 1 && FIPSHelper::isStarted()) || machineSupportAESOnly();
