@@ -248,6 +248,21 @@ TEST_F(Cache, LosesOnlyWhatIsDamaged) {
     }
 }
 
+TEST_F(Cache, RemovesEachDamagedRecordWhenItIsChecked) {
+    m_cache.store(ADObjectList{user(0), user(1)});
+    closeCacheFiles();
+    DBStore store;
+    store.open(CACHE_PATH, DBStore::OpenMode::write);
+    store.store(guidOf(1).bytes(), std::string(50, '?'));
+    store.close();
+    claimCacheFiles();
+    m_cache.check();
+    closeCacheFiles();
+    store.open(CACHE_PATH, DBStore::OpenMode::read);
+    EXPECT_TRUE(store.exists(guidOf(0).bytes()));
+    EXPECT_FALSE(store.exists(guidOf(1).bytes()));
+}
+
 TEST_F(Cache, AgreesWithItsIndexesAfterAProcessWasKilledWhileStoring) {
     constexpr int USERS = 50;
     for (int round = 0; round < 15; ++round) {

@@ -476,6 +476,17 @@ TEST_F(CachingBinding, RefreshesAnExpiredPagedSearchInTheBackground) {
     EXPECT_TRUE(queue->isEmpty());
 }
 
+TEST_F(CachingBinding, ForgetsAPagedSearchOnDemand) {
+    const SearchRequest request{.filter = "(sAMAccountName=fg*)", .attributes = userAttributes()};
+    addUser("fg1");
+    EXPECT_EQ(walk(request).size(), 1u);
+    addUser("fg2");
+    const PagedObjectList cached = dcBinding()->pagedSearch(10, request, defaultOps);
+    EXPECT_EQ(cached->objects.size(), 1u);
+    dcBinding()->flushAllMarkers(*cached);
+    EXPECT_EQ(walk(request).size(), 2u);
+}
+
 TEST_F(CachingBinding, PagesOnItsOwnConnectionWhenNoSlotIsFree) {
     configure("quorad.paged.search.max_conn", "0");
     const SearchRequest some = people("(sAMAccountName=user00*)");

@@ -72,6 +72,9 @@ TEST_F(Find, ResolvesEveryFormOfName) {
     inDirectory("sam.modify_ldif('dn: " + BOB +
                 "\\nchangetype: modify\\nreplace: userPrincipalName\\n"
                 "userPrincipalName: robert@example.org\\n')");
+    inDirectory("sam.modify_ldif('dn: " + ANN +
+                "\\nchangetype: modify\\nadd: altSecurityIdentities\\n"
+                "altSecurityIdentities: Kerberos:archer@MIT.TEST\\n')");
     const SID otherAdmin = knowDomains(TrustDirection::twoWay);
     setAltUpnSuffixes("corp.test", {"example.org", "banned.org"});
     configure("quorad.excluded.upn.suffixes", "banned.org");
@@ -88,6 +91,7 @@ TEST_F(Find, ResolvesEveryFormOfName) {
         {"cy@corp.test", CY},
         {"cy.cooper@CORP.TEST", CY},
         {"robert@example.org", BOB},
+        {"archer@MIT.TEST", ANN},
         {"host1$", HOST1},
         {"host/host1.corp.test@CORP.TEST", HOST1},
         {"host/host1", HOST1},

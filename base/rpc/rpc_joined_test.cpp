@@ -14,6 +14,7 @@
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/test_domain.h"
 #include "base/locate/network_state.h"
+#include "base/rpc/netlogon_credentials.h"
 #include "base/rpc/netlogon_service.h"
 #include "base/rpc/smb_session.h"
 #include "base/rpc/test_logon.h"
@@ -126,6 +127,12 @@ print("%x" % int.from_bytes(channel[:4], "little"), end="")')")),
     EXPECT_EQ(logOn("ann"), 0u);
     EXPECT_EQ(channelsSetUp(), channels);
     EXPECT_EQ(networkState().getDCStat(DC1).failures, 0u);
+}
+
+TEST_F(RpcInDomain, KnowsASessionKeyFromTheChallengesAlone) {
+    const std::string client = "client's", server = "server's";
+    const NetLogonCredentials credentials(getHostKeytabEntry(false).key, client, server);
+    EXPECT_EQ(sessionKeyFromKeytab(client, server), credentials.sessionKey());
 }
 
 TEST_F(RpcInDomain, ConfirmsOnlyAGenuinePac) {

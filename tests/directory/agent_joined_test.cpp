@@ -14,6 +14,7 @@
 #include "base/host/health.h"
 #include "base/locate/network_state.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/users/computer_helper.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
@@ -229,12 +230,32 @@ TEST_F(Agent, TakesAZoneSettingInItsOldForm) {
 
 TEST_F(Agent, ReportsItsStateOnItsComputerObject) {
     startAgent();
-    EXPECT_TRUE(updateInfo2ComputerObject({.currentDC = "dc9.corp.test"}));
+    EXPECT_TRUE(updateInfo2ComputerObject({.currentDC = "dc9.corp.test", .connector = "con7"}));
     const ADObject computer = findComputer(nullptr, UseCache::no);
     EXPECT_EQ(computer.getString("_CurrentDC"), "dc9.corp.test");
+    EXPECT_EQ(computer.getString("_CurrentConnector"), "con7");
     EXPECT_EQ(computer.getString("_PreferredSite"), "Default-First-Site-Name");
     EXPECT_EQ(extractUpTime(" 10:15:01 up 5 days,  3:02,  2 users,  load average: 0.00, 0.01\n"),
               "5 days,  3:02");
+}
+
+TEST_F(Agent, AddsAnotherComputerToItsOwnZoneOnly) {
+    applyLdif(
+        "dn: CN=host3,CN=Computers,DC=corp,DC=test\nobjectClass: computer\n"
+        "sAMAccountName: host3$\ndNSHostName: host3.corp.test");
+    outputOf("echo $DOMAIN_PASSWORD | kinit -c /tmp/admin.ccache Administrator");
+    ADBinding admin({.domain = "corp.test"}, "FILE:/tmp/admin.ccache");
+    admin.connect();
+    startAgent();
+    const ADObject host3 = admin.fetch({.dn = "CN=host3,CN=Computers,DC=corp,DC=test",
+                                        .attributes = {"objectCategory", "dNSHostName"}});
+    ComputerObjectHelper& helper = ComputerObjectHelper::instance();
+    EXPECT_TRUE(helper.addExtendedObject(host3, admin).isNull()) << "it is in no zone";
+    host3["_ZoneGuid"] = joinedDomain()->zone;
+    EXPECT_EQ(helper.addExtendedObject(host3, admin).dn(),
+              "CN=host3.corp.test,CN=Computers," + sampleZoneDN("classic"));
+    host3["_ZoneGuid"] = Guid::generate().toString();
+    EXPECT_THROW(helper.addExtendedObject(host3, admin), BadDataException);
 }
 
 TEST_F(Agent, RenewsItsTicketBeforeAndAfterItExpires) {

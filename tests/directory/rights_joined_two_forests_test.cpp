@@ -4,6 +4,7 @@
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/membership/user_groups.h"
+#include "base/nameservice/session_data.h"
 #include "base/rights/reload.h"
 #include "base/rights/rights.h"
 #include "base/users/attribute_lists.h"
@@ -97,11 +98,22 @@ TEST_F(ForeignRights, AreLoadedAlsoWhileTheirForestIsDown) {
 
 TEST_F(ForeignRights, BehindAOneWayTrustGoBySid) {
     assignInWeb();
+    edit(R"(
+sam.add({"dn": "CN=olga,CN=Users," + zone_dn("web"), "objectClass": "serviceConnectionPoint",
+         "displayName": "$ZorvUserVersion4",
+         "keywords": ["uid:39100", "gid:40001", "login:olga", "home:/home/olga", "shell:/bin/sh",
+                      "gecos:-", "parentLink:" + olga, "foreign:True", "upn:olga@other.test"]}))");
     makeTrustOneWay();
     startAgent("web");
     const Assignments found = GetAssignments(Roles::all);
     EXPECT_THAT(found.users, Contains("cn=" + lower(olga)));
     EXPECT_THAT(found.groups, Contains(visitors));
+
+    SessionData listing;
+    std::vector<std::string> names;
+    for (ADObject user(nullptr); !(user = listing.nextItem(DSObjectType_User)).isNull();)
+        names.push_back(user.getString("_UnixName"));
+    EXPECT_THAT(names, Contains("olga"));
 }
 
 // A classic record doesn't say whether its members are users or groups.

@@ -71,10 +71,19 @@ std::vector<std::string> listing(int zoneLevel, DSObjectType type) {
     const ExtSchemaPtr schema = getZoneHierarchy()->getSchema(zoneLevel);
     SessionLevel level;
     level.started = true;
-    std::vector<std::string> names;
-    for (ADObject item; !(item = schema->nextItem(level, type)).isNull();)
-        names.push_back(item.getString(PN::ZORV_UNIXNAME));
-    EXPECT_TRUE(level.listEnded);
+    const auto rest = [&] {
+        std::vector<std::string> names;
+        for (ADObject item; !(item = schema->nextItem(level, type)).isNull();)
+            names.push_back(item.getString(PN::ZORV_UNIXNAME));
+        EXPECT_TRUE(level.listEnded);
+        return names;
+    };
+    // A listing that is started again in its midst begins at its first object.
+    schema->nextItem(level, type);
+    schema->startList(level, type);
+    const std::vector<std::string> names = rest();
+    schema->startList(level, type);
+    EXPECT_EQ(rest(), names);
     return names;
 }
 
