@@ -3,12 +3,12 @@
 #include "base/access/overrides.h"
 #include "base/access/profile_variables.h"
 #include "base/access/user_access.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
-#include "base/locate/thread_context.h"
 #include "base/object/unix_id.h"
 #include "base/users/attributes.h"
 #include "base/zones/extend.h"
@@ -62,7 +62,7 @@ bool admitUser(const ADObject& user, CacheOps ops) {
     // The caller has cached the user's zone data, but not the groups that the checks may need.
     if (has(ops, CacheOps::cacheOnly)) ops = defaultOps;
     // The checks may fetch the user's groups, which must not decide the shell ahead of them.
-    const ScopedThreadFlag noShell(&NetThreadContext::setShellInProgress);
+    const ScopedThreadFlag noShell(threadWork().setShellInProgress);
     if (!completeProfile(user, ops) || !makeHarmless(user, {PN::ZORV_UID, PN::ZORV_GID}))
         return false;
     if (user.category() == PN::AD_CATEGORY_PERSON && !NssOverrideUser(user)) return false;

@@ -3,10 +3,10 @@
 #include "base/access/pam_lists.h"
 #include "base/access/user_access.h"
 #include "base/directory/ad_object_helper.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/locate/thread_context.h"
 #include "base/rights/rights.h"
 #include "base/users/account_state.h"
 #include "base/users/attributes.h"
@@ -126,16 +126,16 @@ void setShellImpl(const ADObject& user, CacheOps ops) {
 }  // namespace
 
 void setShell(const ADObject& user, CacheOps ops) {
-    if (getCacheAccess().setShellInProgress) {
+    if (threadWork().setShellInProgress) {
         LOG(logger, DEBUG, "setShell is in progress. Skipping further call to setShell");
         return;
     }
     // A bulk fill decides no access, and a missing decision would pass for "no login rights".
-    if (getCacheAccess().bulkFillInProgress && !hasAccessDecision(user)) {
+    if (threadWork().bulkFillInProgress && !hasAccessDecision(user)) {
         user[PN::ZORV_PARTIALUSERINFO] = true;
         return;
     }
-    const ScopedThreadFlag inProgress(&NetThreadContext::setShellInProgress);
+    const ScopedThreadFlag inProgress(threadWork().setShellInProgress);
     setShellImpl(user, ops);
     user.erase(PN::ZORV_PARTIALUSERINFO);
 }

@@ -3,6 +3,7 @@
 #include "base/access/legacy_mfa.h"
 #include "base/cache/object_helper.h"
 #include "base/directory/caches.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -11,7 +12,6 @@
 #include "base/foundation/result_codes.h"
 #include "base/foundation/runqueue.h"
 #include "base/kerberos/user_names.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/rights.h"
@@ -89,7 +89,7 @@ void decideWithoutRoles(const ADObject& user, const ZoneHierarchy& zones, CacheO
 // groups. An expired list serves so once. Without any list the store may know only some of the
 // user's roles, which is good enough for a listing but not for a logon.
 bool canFetchGroupsLater(const ADObject& user) {
-    const NetThreadContext& thread = getCacheAccess();
+    const ThreadWork& thread = threadWork();
     if (thread.backgroundRefresh) return false;
     if (groupsAreKnown(user)) return thread.readsManyUsers || !isProvisionalDecisionOutdated(user);
     if (!thread.readsManyUsers) return false;
@@ -105,7 +105,7 @@ bool canFetchGroupsLater(const ADObject& user) {
 // false when a background task fetches the list, and will renew the decision.
 bool provideGroups(const ADObject& user, CacheOps ops) {
     const bool known = groupsAreKnown(user);
-    if (getCacheAccess().bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
+    if (threadWork().bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
     if (canFetchGroupsLater(user) && scheduleRefreshUserSysrights(user)) return false;
 
     if (!known)
@@ -164,7 +164,7 @@ public:
     bool keepQueuedDuplicate(Clock::Monotonic) const override { return true; }
 
     void run() override {
-        const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
+        const ScopedThreadFlag background(threadWork().backgroundRefresh);
         ADObject user = dcCache().fetch(m_guid);
         if (isUsable(user) && isUserObject(user)) {
             fetchGroups(user, FORCED);
@@ -229,7 +229,7 @@ bool hasLoginRights(const ADObject& user) {
 }
 
 bool isUserVisible(const ADObject& user, CacheOps ops) {
-    if (getCacheAccess().bulkFillInProgress) return true;
+    if (threadWork().bulkFillInProgress) return true;
     getUserAccess(user, ops);
     return wasDecidedVisible(user);
 }
@@ -240,7 +240,7 @@ bool isUserAllowedLogin(const ADObject& user, CacheOps ops) {
 }
 
 sam::Answer rightsAnswer() {
-    return getCacheAccess().bulkFillInProgress ? sam::Answer::quick : sam::Answer::exact;
+    return threadWork().bulkFillInProgress ? sam::Answer::quick : sam::Answer::exact;
 }
 
 bool scheduleRefreshUserSysrights(const ADObject& user) {

@@ -25,7 +25,7 @@ public:
 
 private:
     const ScopedForcedKdc m_controller;
-    const ScopedThreadFlag m_only{&NetThreadContext::forcedKdcOnly};
+    const ScopedThreadFlag m_only{getCacheAccess().forcedKdcOnly};
 };
 
 // Returns the version (kvno) of the key in which the ticket is encrypted. Throws KerberosException.

@@ -7,6 +7,7 @@
 #include "base/directory/caches.h"
 #include "base/directory/foreign_objects.h"
 #include "base/directory/slots.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -14,7 +15,6 @@
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
 #include "base/host/config_scripts.h"
-#include "base/locate/thread_context.h"
 
 namespace zorv {
 
@@ -238,10 +238,7 @@ void GCObjectHelper::printIndexStats() {
 AttrList GCObjectHelper::getAttributeList(std::string_view) const { return getMinimalAttrs(); }
 
 void completeUser(const ADObject& user, CacheOps ops) {
-    const NetThreadContext& thread = getCacheAccess();
-    if (thread.bulkFillInProgress || thread.setShellInProgress ||
-        !user.getBool(PN::ZORV_PARTIALUSERINFO, false))
-        return;
+    if (threadWork().defersShells() || !user.getBool(PN::ZORV_PARTIALUSERINFO, false)) return;
     setShellSlot()(user, ops);
     LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
         user.dn().c_str());

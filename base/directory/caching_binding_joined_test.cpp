@@ -11,10 +11,10 @@
 #include "base/directory/paged_search_data.h"
 #include "base/directory/slots.h"
 #include "base/directory/test_directory_agent.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/runqueue.h"
 #include "base/kerberos/test_domain.h"
-#include "base/locate/thread_context.h"
 
 namespace zorv {
 namespace {
@@ -424,7 +424,7 @@ TEST_F(CachingBinding, CompletesAUserThatWasReadInBulk) {
     setShellSlot().fill(
         [](const ADObject& partial, CacheOps) { partial.erase("_PartialUserInfo"); });
     {
-        const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+        const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
         EXPECT_TRUE(fetch(ANN).attributeExists("_PartialUserInfo"));
     }
     EXPECT_FALSE(fetch(ANN).attributeExists("_PartialUserInfo"));

@@ -4,6 +4,7 @@
 #include <ldap.h>
 
 #include "base/directory/outages.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -14,7 +15,6 @@
 #include "base/ldap/names.h"
 #include "base/ldap/paged_search.h"
 #include "base/locate/network_state.h"
-#include "base/locate/thread_context.h"
 
 namespace zorv {
 
@@ -132,7 +132,7 @@ void ADHealingBinding::forgetTimes() {
 
 // Another domain's outage doesn't keep a caller from using what our own domain has answered.
 void ADHealingBinding::countDisconnect() const {
-    if (!m_isGlobalCatalog && isOwnDomain(getDomain())) ++getCacheAccess().disconnectCount;
+    if (!m_isGlobalCatalog && isOwnDomain(getDomain())) ++threadWork().disconnectCount;
 }
 
 bool ADHealingBinding::allowDCFailover() const {

@@ -8,9 +8,9 @@
 #include "base/directory/domain_level.h"
 #include "base/directory/slots.h"
 #include "base/directory/test_directory_agent.h"
+#include "base/directory/thread_work.h"
 #include "base/host/health.h"
 #include "base/locate/dc_info.h"
-#include "base/locate/thread_context.h"
 
 namespace zorv {
 namespace {
@@ -51,9 +51,9 @@ TEST_F(Healing, ClosesAnIdleConnectionAndLogsOnAgainWhenItsTicketsAreGone) {
 TEST_F(Healing, StaysDisconnectedUntilToldToReconnect) {
     ask();
     dcBinding()->unexpectedDisconnect("Network Change");
-    const int before = getCacheAccess().disconnectCount;
+    const int before = threadWork().disconnectCount;
     EXPECT_TRUE(couldNotAsk(ask));
-    EXPECT_GT(getCacheAccess().disconnectCount, before);
+    EXPECT_GT(threadWork().disconnectCount, before);
     EXPECT_FALSE(isConnected());
 
     // The start-up stage can read the directory when it runs.

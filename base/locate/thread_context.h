@@ -1,5 +1,4 @@
-// Per-thread state: the KDCs that a thread is pinned to, and flags that higher layers set while
-// they work.
+// The KDCs that a thread is pinned to. What else steers a thread is in directory/thread_work.h.
 #pragma once
 
 #include <map>
@@ -16,22 +15,6 @@ struct NetThreadContext {
     bool forcedKdcOnly = false;
     // Whether tickets must come from a writable controller.
     bool locatorMode = false;
-
-    // The rest belongs to higher layers. Set the flags with ScopedThreadFlag.
-
-    // The thread fetches many objects for the cache, and skips the costly work on each user.
-    bool bulkFillInProgress = false;
-    // The thread is deciding a user's shell, so the look-ups on the way must not start that again.
-    bool setShellInProgress = false;
-    // The thread reads the users of a listing or a group. It doesn't wait for a Kerberos exchange
-    // for each of them where cached lists can answer.
-    bool readsManyUsers = false;
-    // The thread runs a queued refresh, so it does the work itself instead of queueing it again.
-    bool backgroundRefresh = false;
-    // For the daemon's own threads: they don't wait for work that another thread is doing.
-    bool isBackgroundThread = false;
-    // How often this thread has found a domain disconnected.
-    int disconnectCount = 0;
 };
 
 // Despite its name: the calling thread's context.
@@ -40,11 +23,11 @@ NetThreadContext& getCacheAccess();
 // Sets one of the calling thread's flags until the end of the scope, then restores its earlier
 // value.
 //
-//   const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+//   const ScopedThreadFlag only(getCacheAccess().forcedKdcOnly);
 class ScopedThreadFlag final {
 public:
-    explicit ScopedThreadFlag(bool NetThreadContext::*flag, bool value = true)
-        : m_flag(getCacheAccess().*flag), m_before(std::exchange(m_flag, value)) {}
+    explicit ScopedThreadFlag(bool& flag, bool value = true)
+        : m_flag(flag), m_before(std::exchange(m_flag, value)) {}
     ~ScopedThreadFlag() { m_flag = m_before; }
     ScopedThreadFlag(const ScopedThreadFlag&) = delete;
     ScopedThreadFlag& operator=(const ScopedThreadFlag&) = delete;

@@ -4,6 +4,7 @@
 
 #include "base/directory/caches.h"
 #include "base/directory/slots.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/agent_context.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
@@ -14,7 +15,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
-#include "base/locate/thread_context.h"
 #include "base/rpc/netlogon_service.h"
 #include "base/smb/nt_status.h"
 #include "base/system/windows_errors.h"
@@ -125,8 +125,7 @@ void writeTicketExpiry(const ADObject& user, const PacUpdateOptions& options, Na
 }
 
 bool needsNewRights(const ADObject& user, bool groupsWereFresh) {
-    const NetThreadContext& thread = getCacheAccess();
-    if (thread.bulkFillInProgress || thread.setShellInProgress) return false;
+    if (threadWork().defersShells()) return false;
     return user.getBool(PN::ZORV_PARTIALUSERINFO, false) || !groupsWereFresh ||
            !user.getBool(PN::ZORV_SYSRIGHTSFROMUSERGROUPS, false);
 }

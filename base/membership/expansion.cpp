@@ -8,10 +8,10 @@
 
 #include "base/directory/bindings.h"
 #include "base/directory/outages.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/membership/direct_members.h"
 #include "base/membership/group_members.h"
@@ -217,7 +217,7 @@ MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops) {
         LOG(markerLogger, DEBUG, "FetchGroupUsers Skip (disconnected): %s", dn.c_str());
         return MemberFetch::couldNotAsk;
     }
-    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
+    const ScopedThreadFlag manyUsers(threadWork().readsManyUsers);
     try {
         const MemberFetch outcome = Expansion(ops).fetch(group);
         LOG(markerLogger, DEBUG, "FetchGroupUsers End: %s", dn.c_str());

@@ -3,11 +3,11 @@
 #include "base/directory/bindings.h"
 #include "base/directory/find.h"
 #include "base/directory/sid_domains.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/group_members.h"
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
@@ -43,7 +43,7 @@ bool hasFreshMembers(const ADObject& group) {
 
 // Fetching the members once is cheaper than fetching the groups of each of many users.
 void provideMembers(const ADObject& group) {
-    if (!getCacheAccess().readsManyUsers || !isConnected() || hasFreshMembers(group)) return;
+    if (!threadWork().readsManyUsers || !isConnected() || hasFreshMembers(group)) return;
     try {
         fetchGroupUsers(group, defaultOps | CacheOps::unprepared);
     } catch (const ZORVException& e) {

@@ -3,13 +3,13 @@
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/directory/sid_domains.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/gate.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/runqueue.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/group_members.h"
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
@@ -156,7 +156,7 @@ bool checkMembershipRefresh(const ADObject& group, CacheOps ops, MemberSide side
 
 ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops) {
     // The loader of the roles calls this, and a member's shell would depend on those very roles.
-    const ScopedThreadFlag partialUsers(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag partialUsers(threadWork().bulkFillInProgress);
     LOG(logger, DEBUG, "fetchGroupMembersDN %s cacheOps %x", dn.c_str(), bitsOf(ops));
     const ADObject group = findGroupByDN(dn);
     if (!isUsable(group)) {

@@ -5,6 +5,7 @@
 
 #include "base/directory/caches.h"
 #include "base/directory/sid_domains.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_defaults.h"
@@ -13,7 +14,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/ldap/errors.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/changed_groups.h"
 #include "base/membership/group_walk.h"
 #include "base/membership/pac_groups.h"
@@ -168,7 +168,7 @@ bool usersHaveGroups() {
 
 void fetchGroups(const ADObject& user, CacheOps ops) {
     // A user who is still being decided is stored whole afterwards, and must not be served before.
-    if (getCacheAccess().setShellInProgress) ops = without(ops, CacheOps::store);
+    if (threadWork().setShellInProgress) ops = without(ops, CacheOps::store);
     if (!usersHaveGroups() || !isConnected() || isMembershipUpdated(user, ops)) return;
 
     Texts before = getValues(user, PN::ZORV_GROUPSIDLIST);

@@ -7,9 +7,9 @@
 #include "base/directory/bindings.h"
 #include "base/directory/find.h"
 #include "base/directory/outages.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/population.h"
@@ -64,8 +64,8 @@ public:
         if (status == MarkerStatus::Valid) return;
         Pause& pause = pauses()[m_key];
         if (status == MarkerStatus::Expired && !pause.isOver()) return;
-        const ScopedThreadFlag background(&NetThreadContext::backgroundRefresh);
-        const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
+        const ScopedThreadFlag background(threadWork().backgroundRefresh);
+        const ScopedThreadFlag manyUsers(threadWork().readsManyUsers);
         LOG(logger, DEBUG, "Background cache population of %s starting...",
             getObjectTypeName(m_type).c_str());
         try {

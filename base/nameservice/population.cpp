@@ -2,11 +2,11 @@
 
 #include "base/cache/no_cache_mode.h"
 #include "base/directory/bindings.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/gate.h"
 #include "base/foundation/logger.h"
-#include "base/locate/thread_context.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/zone_population.h"
 #include "base/rights/reload.h"
@@ -28,8 +28,8 @@ Gate::Pass enterPopulation(DSObjectType type) {
     static auto& users = *new Gate("fetching all users");
     static auto& groups = *new Gate("fetching all groups");
     Gate& gate = type == DSObjectType_Group ? groups : users;
-    return getCacheAccess().isBackgroundThread ? gate.tryEnter()
-                                               : gate.enter(Deadline::after(LONGEST_WAIT));
+    return threadWork().isBackgroundThread ? gate.tryEnter()
+                                           : gate.enter(Deadline::after(LONGEST_WAIT));
 }
 
 // Reloads the roles, which also fetches the members of all groups that have a role. Returns false
@@ -92,7 +92,7 @@ bool checkCache(DSObjectType type) {
     if (status == MarkerStatus::Missing) return populateCache(type);
 
     // A refresh that leaves the marker expired must not start the next one.
-    if (status == MarkerStatus::Expired && !getCacheAccess().backgroundRefresh) {
+    if (status == MarkerStatus::Expired && !threadWork().backgroundRefresh) {
         if (!isConnected())
             LOG_DIAG(sessionLogger,
                      "System is unhealthy, skip scheduling background refresh for object (%s) ",
@@ -123,7 +123,7 @@ bool populateCache(DSObjectType type) {
         return true;
     }
 
-    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
+    const ScopedThreadFlag manyUsers(threadWork().readsManyUsers);
     helper->beginIteration();
     if (!fetchAll(type, name.c_str(), status) || NoCacheMode::isSet()) {
         helper->invalidateIteration();

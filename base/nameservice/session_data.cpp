@@ -7,11 +7,11 @@
 #include "base/access/shell.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/locate/thread_context.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/population.h"
 #include "base/nameservice/zone_population.h"
@@ -119,7 +119,7 @@ ADObject SessionData::nextItem(DSObjectType type) {
         return level.current;
     }
     level.current = nullptr;
-    const ScopedThreadFlag manyUsers(&NetThreadContext::readsManyUsers);
+    const ScopedThreadFlag manyUsers(threadWork().readsManyUsers);
     try {
         if (!level.started) startLevel(type);
         level.current = level.cached ? nextCached(walk, type) : nextFromZones(walk, type);

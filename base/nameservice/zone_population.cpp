@@ -4,10 +4,10 @@
 
 #include "base/access/user_access.h"
 #include "base/directory/sid_domains.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/ldap/errors.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/object/unix_id.h"
 #include "base/rights/rights.h"
@@ -50,7 +50,7 @@ void fetchUsersOfDomain(const std::string& domain, const std::vector<std::string
 }
 
 void fetchAssignedUsers(const std::set<std::string>& keys, DeferredFailure& outage) {
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
     LOG(logger, DEBUG, "Loading user assignments... ");
     std::map<std::string, std::vector<std::string>> byDomain;
     for (const std::string& key : keys) {

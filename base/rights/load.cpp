@@ -7,12 +7,12 @@
 
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/file_stamp.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/batches.h"
 #include "base/membership/changed_groups.h"
 #include "base/rights/computer_roles.h"
@@ -115,7 +115,7 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
 
 ADObject findOwnComputer(CacheOps ops) {
     // An ordinary look-up would ask for the computer's rights, which may be what is missing.
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
     const std::string sid = loadSettingWithDefault("hostsid", "");
     const ADObject computer =
         sid.empty() ? nullptr : find(SID::fromMSString(sid), *getUserAttributes(), ops);
@@ -263,7 +263,7 @@ private:
         cache->close();
         LOG(markerLogger, DEBUG, "end db load\n");
 
-        if (const int count = getCacheAccess().disconnectCount; count != m_disconnectCount)
+        if (const int count = threadWork().disconnectCount; count != m_disconnectCount)
             throw BaseException(VS("Disconnection detected. DB: %s update fail [%i][%i]",
                                    buildPath.c_str(), m_disconnectCount, count),
                                 result::NETWORK_ERROR);
@@ -276,7 +276,7 @@ private:
     }
 
     const ZoneStyle m_style;
-    const int m_disconnectCount = getCacheAccess().disconnectCount;
+    const int m_disconnectCount = threadWork().disconnectCount;
     const std::optional<std::chrono::nanoseconds> m_refreshRequest =
         modificationTimeOf(RIGHTS_MARKER_FILE);
     const ADObject m_lastMarker = cachedMarkerObject();
@@ -292,7 +292,7 @@ private:
 
 bool loadSam(const BuildLock&, ZoneStyle style, LoadOptions options) {
     // A question that builds a missing cache may come from the middle of a bulk load.
-    const ScopedThreadFlag notBulk(&NetThreadContext::bulkFillInProgress, false);
+    const ScopedThreadFlag notBulk(threadWork().bulkFillInProgress, false);
     return Load(style, options).run();
 }
 

@@ -3,12 +3,12 @@
 #include "base/cache/categories.h"
 #include "base/directory/bindings.h"
 #include "base/directory/find.h"
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/ldap/errors.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/group_members.h"
 #include "base/membership/member_lists.h"
 #include "base/rights/computer_roles.h"
@@ -74,7 +74,7 @@ std::vector<std::string> localNamesOf(const ADObject& assignment, std::string_vi
 
 // Look-ups during a build are bulk look-ups: those don't ask for the rights that are being built.
 bool isDirectoryGroupName(const std::string& unixName) {
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
     return isUsable(findGroupByUnixName(unixName, PrivateGroups::include));
 }
 
@@ -188,7 +188,7 @@ void SamLoader::assignToDirectoryMember(const std::string& member, const Assignm
 
 // The kind is unknown when the principal's forest can't be asked or doesn't trust ours.
 SamLoader::Kind SamLoader::kindOfForeignPrincipal(const std::string& key) {
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
     try {
         const ADObject found =
             find(SID(sidOfForeignKey(key)), *getUserAndGroupAttributes(), defaultOps);
@@ -202,7 +202,7 @@ SamLoader::Kind SamLoader::kindOfForeignPrincipal(const std::string& key) {
 
 SamLoader::Kind SamLoader::kindOf(const std::string& member) const {
     LOG(logger, DEBUG, "IsGroup: %s", member.c_str());
-    const ScopedThreadFlag bulk(&NetThreadContext::bulkFillInProgress);
+    const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
     try {
         if (isUsable(findObject(member, AD_GROUP_CATEGORY, UnixOnly::no, m_lookupFlags)))
             return Kind::group;

@@ -2,10 +2,10 @@
 
 #include <atomic>
 
+#include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
-#include "base/locate/thread_context.h"
 #include "base/rights/enabled.h"
 #include "base/rights/load.h"
 #include "base/rights/reader_pool.h"
@@ -60,7 +60,7 @@ LoadResult takeTurnAndLoad(ZoneStyle style, LoadOptions options) {
         LOG(markerLogger, DEBUG, "ping no active loaders");
         return loadWith(*lock, style, options);
     }
-    const bool inBackground = !options.wait || getCacheAccess().isBackgroundThread;
+    const bool inBackground = !options.wait || threadWork().isBackgroundThread;
     if (!options.force || inBackground) {
         LOG(markerLogger, DEBUG,
             "ping active loaders found: %sforce to update or bgWorker(%d) skipping.",

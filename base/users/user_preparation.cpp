@@ -1,5 +1,6 @@
 // How a user that was just read from the directory gets ready for the cache.
 #include "base/directory/slots.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/name_parsing.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/config_keys.h"
@@ -7,7 +8,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/user_names.h"
-#include "base/locate/thread_context.h"
 #include "base/tickets/saved_ticket.h"
 #include "base/users/account_state.h"
 #include "base/users/attribute_lists.h"
@@ -109,8 +109,7 @@ void fillPasswordSync(const ADObject& user) {
 // When the shell can't be decided now, the user is marked as partial, and the cache has the shell
 // decided before it serves the user.
 void decideShell(const ADObject& user, CacheOps ops) {
-    const NetThreadContext& thread = getCacheAccess();
-    if (thread.bulkFillInProgress || thread.setShellInProgress)
+    if (threadWork().defersShells())
         user[PN::ZORV_PARTIALUSERINFO] = true;
     else
         setShellSlot()(user, ops);

@@ -6,6 +6,7 @@
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/deferred_failure.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -13,7 +14,6 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
-#include "base/locate/thread_context.h"
 #include "base/zones/walk_failures.h"
 #include "base/zones/zone_access.h"
 
@@ -144,7 +144,7 @@ ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type,
 
 // Lets administrators spare their controllers while all hosts fill their caches.
 void throttlePopulation() {
-    if (!getCacheAccess().bulkFillInProgress) return;
+    if (!threadWork().bulkFillInProgress) return;
     const int pause = Props().getInt("quorad.iteration.population.tune.option", 0);
     if (pause <= 0) return;
     LOG(logger, TRACE, "extra %d ms sleep", pause);

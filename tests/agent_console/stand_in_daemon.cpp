@@ -5,12 +5,12 @@
 #include "base/access/ignore_lists.h"
 #include "base/accounts/always_permitted.h"
 #include "base/agent/agent.h"
+#include "base/directory/thread_work.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
-#include "base/locate/thread_context.h"
 #include "tests/agent_console/periodic_calls.h"
 
 namespace zorv {
@@ -20,7 +20,7 @@ static LogCategory logger("daemon.main");
 StandInDaemon::Worker::Worker(std::string queue) : m_queue(std::move(queue)) {
     m_thread.start(m_queue, [tasks = getTimeQueue(m_queue, /*create=*/true)] {
         // These threads do the background work, so they must not wait for each other's.
-        getCacheAccess().isBackgroundThread = true;
+        threadWork().isBackgroundThread = true;
         try {
             tasks->run();
         } catch (const QueueInterrupted&) {

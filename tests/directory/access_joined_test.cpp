@@ -6,11 +6,11 @@
 #include "base/access/profile_variables.h"
 #include "base/access/shell.h"
 #include "base/directory/caches.h"
+#include "base/directory/thread_work.h"
 #include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/test_log.h"
-#include "base/locate/thread_context.h"
 #include "base/membership/apply_pac.h"
 #include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
@@ -299,7 +299,7 @@ add_user("unseen"); user_profile("unseen", "unseen", 8100, "web")
 change(account("unseen").dn, userPrincipalName="u.n@corp.test"))");
     startAgent("web");
     const auto readInBulk = [](const std::string& name) {
-        const ScopedThreadFlag bulkFill(&NetThreadContext::bulkFillInProgress);
+        const ScopedThreadFlag bulkFill(threadWork().bulkFillInProgress);
         EXPECT_TRUE(isUnixObject(findUserByADName(name)));
     };
     // The search for this name is remembered.
