@@ -27,6 +27,11 @@ protected:
                                   {.name = "OTHER.TEST",
                                    .sid = admin.domainSID(),
                                    .trustDirection = direction,
+                                   .foreign = true},
+                                  // A realm without Active Directory has no SID.
+                                  {.name = "MIT.TEST",
+                                   .sid = placeholderSid(),
+                                   .trustDirection = TrustDirection::outbound,
                                    .foreign = true}}));
         ntlmDomainMap().addMap("OTHER.TEST", "OTHER", NtlmNameSource::trustedForest);
         return admin;
