@@ -2,10 +2,7 @@
 // `CreateCLIAgent`; a process never has more than one. The agent starts no thread: its background
 // work runs on the time queues "bg-MAIN" and "bg-SECOND", which its owner serves.
 //
-// The daemon creates the agent and calls `start` and `updateDomainInfoMap`. From then on it calls
-// `ageBindings`, `refreshBindings`, `updateDomainInfoMap` and the other passes on its own
-// schedules. Before `refreshBindings` it should call the locator's `refresh`, which notices when
-// the host has moved to another site.
+// docs/agent.md lists the calls that the daemon owes to the library, and shows a small daemon.
 #pragma once
 
 #include <mutex>
@@ -57,6 +54,8 @@ namespace zorv {
         return ::zorv::name(std::forward<Arguments>(arguments)...); \
     }
 
+// The free functions in the headers above are the library's interface; most members are only second
+// names for them.
 class ADAgent final {
 public:
     // Returns the process's agent. If there is none yet, creates it when `create` is true and

@@ -19,10 +19,11 @@ struct LoggedOnUser {
     ADObject user;
 };
 
-// Logs a user on: the user's KDC checks `password`, `verifyCredentials` checks that KDC, and then
-// the user's PAC is applied and the user's key is kept. `user` is the object that the caller has
-// found for `name`; when the account is revoked or its password has expired, `user` is replaced by
-// a fresh copy.
+// Checks that somebody is the user, not whether the user may log in to this host; docs/agent.md has
+// the whole decision. The user's KDC checks `password`, `verifyCredentials` checks that KDC, and
+// then the user's PAC is applied and the user's key is kept. `user` is the object that the caller
+// has found for `name`; when the account is revoked or its password has expired, `user` is replaced
+// by a fresh copy.
 //
 // Throws BaseException with the reason as its code:
 //

@@ -14,7 +14,7 @@
 
 namespace zorv {
 
-// Runs one renewal pass; the agent calls this on a timer. The pass serves the users who have
+// Runs one renewal pass; the daemon calls this on a timer. The pass serves the users who have
 // processes on this host, then the configured service accounts, then the users with a keytab for
 // infinite renewal. When `userName` is given, that Unix user is served in place of the users with
 // processes, and all of that user's TGTs are due. Returns the number of TGTs that were stored. A
