@@ -22,6 +22,25 @@ class Pages(unittest.TestCase):
         made = set(re.findall(r'^    \{"(\w+)"', source, re.M))
         self.assertEqual(listed, made)
 
+    def test_configuration_keys_are_those_that_are_read(self):
+        sources = [path for folder in ("base", "cardrig", "preflint")
+                   for path in (ROOT / folder).rglob("*") if path.suffix in (".cpp", ".h")]
+        code = "".join(path.read_text() for path in sources if not path.match("*_test.cpp"))
+        used = set(re.findall(r"PN::(\w+)", code))
+        # The other names in the header are no keys.
+        headers = [ROOT / "base/foundation" / name for name in ("config_keys.h", "further_keys.h")]
+        header = "".join(path.read_text().split("// The shared time queues")[0] for path in headers)
+        constants = re.findall(r'constexpr char (\w+)\[\] =\s*"(.+?)\.?"', header)
+        read = {key for name, key in constants if name in used}
+        # Small clients have no access to that header.
+        client = (ROOT / "client/client_context.cpp").read_text()
+        read.update(re.findall(r'"((?:quorad|skein)\S+?)"', client))
+
+        rows = re.findall(r"^\| (`.*?) \|", page("configuration-keys.md"), re.M)
+        listed = {key for row in rows for key in re.findall(r"`(.+?)`", row)}
+        # Capitals stand for a text of the administrator's: `kset.NAME`.
+        self.assertEqual({re.sub(r"^[A-Z]+\.|\.[A-Z]+(\..*)?$", "", key) for key in listed}, read)
+
 
 if __name__ == "__main__":
     unittest.main()

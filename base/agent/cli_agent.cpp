@@ -3,6 +3,7 @@
 #include "base/agent/agent.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
@@ -28,7 +29,7 @@ void configure(const ADBinding& binding, const CliZone& zone) {
         {"schema", zone.schema},
     };
     Props().setProperty(PN::KSET_FILES_DISABLED, "true");
-    for (const auto& [name, value] : settings) Props().setProperty("kset." + name, value);
+    for (const auto& [name, value] : settings) Props().setProperty(PN::KSET_ + name, value);
     if (preWin2kHost.empty()) Props().setProperty(PN::QUORAD_KRB5_SEND_NETBIOS_NAME, "false");
     Props().setProperty(PN::QUORAD_CACHE_DISABLE, "true");
     Props().setProperty(PN::XR_ENABLED, "true");

@@ -10,6 +10,7 @@
 #include "base/audit/audit_log.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/guid.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -111,7 +112,7 @@ int GetComponentAuditTrailTargets(const std::string& product, const std::string&
     int targets = Props().getInt(PN::AUDITTRAIL_TARGETS, INHERIT);
     if (targets == INHERIT) targets = defaultTargets();
 
-    std::string component = Properties::makeKey("audittrail", product, category);
+    std::string component = Properties::makeKey(PN::AUDITTRAIL, product, category);
     std::ranges::replace(component, ' ', '_');
     const int own = Props().getInt(component + ".targets", INHERIT);
     if (own != INHERIT) {

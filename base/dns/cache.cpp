@@ -5,6 +5,7 @@
 #include "base/dns/servers.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
@@ -21,7 +22,7 @@ constexpr size_t MAX_RECORDS = 10000;
 constexpr std::chrono::seconds DOUBTFUL_LIFETIME{5};
 
 std::chrono::seconds cacheTimeout() {
-    const int64_t older = Props().getTime("quorad.dns.cache.timeout", 's', 300);
+    const int64_t older = Props().getTime(PN::QUORAD_DNS_CACHE_TIMEOUT, 's', 300);
     return std::chrono::seconds(Props().getTime(PN::DNS_CACHE_TIMEOUT, 's', older));
 }
 

@@ -27,7 +27,7 @@ std::vector<std::string> srvNameVariants(const std::string& name) {
     const std::string service = labels[0] + "." + labels[1] + ".";
     const std::string domain = joinStrings(std::vector(labels.begin() + 2, labels.end()), ".");
 
-    ValueListPtr sites = Props().getValueList("quorad.lookup.sites." + lower(domain));
+    ValueListPtr sites = Props().getValueList(PN::QUORAD_LOOKUP_SITES + ("." + lower(domain)));
     if (sites->empty()) sites = Props().getValueList(PN::QUORAD_LOOKUP_SITES);
     if (sites->empty()) return {name};
     std::vector<std::string> names;

@@ -7,6 +7,7 @@
 #include "base/domains/spn_name.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
@@ -78,7 +79,7 @@ SplitName parseNameOrSpn(std::string_view fullName) {
 }  // namespace
 
 std::string getNtlmSeparators() {
-    for (const char* key : {PN::QUORAD_NTLM_SEPARATORS, "auto.schema.separator"})
+    for (const char* key : {PN::QUORAD_NTLM_SEPARATORS, PN::AUTO_SCHEMA_SEPARATOR})
         if (std::string separators = Props().getProperty(key); !separators.empty())
             return separators;
     return DEFAULT_NTLM_SEPARATORS;

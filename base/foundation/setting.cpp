@@ -17,6 +17,7 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/path.h"
 #include "base/foundation/properties.h"
@@ -282,7 +283,7 @@ size_t flushPending() {
 
 std::string loadSetting(std::string_view name, bool skipProperty, bool preferSystemDir) {
     if (!skipProperty) {
-        std::string configured = Props().getProperty("kset." + std::string(name));
+        std::string configured = Props().getProperty(PN::KSET_ + std::string(name));
         if (!configured.empty()) return configured;
         if (Props().getBool(PN::KSET_FILES_DISABLED, defaults::KSET_FILES_DISABLED))
             throw IOException(
@@ -318,7 +319,7 @@ void saveSetting(std::string_view name, std::string_view value, SettingAccess ac
                  bool retryOnFailure, bool force) {
     State& settings = state();
     if (Props().getBool(PN::KSET_FILES_DISABLED, defaults::KSET_FILES_DISABLED)) {
-        Props().setProperty("kset." + std::string(name), value);
+        Props().setProperty(PN::KSET_ + std::string(name), value);
         return keep(name, value);
     }
     const std::string directory = writingDir(name);

@@ -5,6 +5,7 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/host/config_scripts.h"
@@ -34,11 +35,11 @@ constexpr const char* SCRIPT_DATABASES[] = {
     "prof_attr", "auth_attr", "bootparams", "netmasks", "printers", "project", "networks"};
 
 bool editsInProcess() { return Props().getBool(PN::AUTOEDIT_VIA_BINARY, false); }
-bool editsNss() { return Props().getBool("quorad.autoedit.nss", true); }
-bool editsPam() { return Props().getBool("quorad.autoedit.pam", true); }
+bool editsNss() { return Props().getBool(PN::QUORAD_AUTOEDIT_NSS, true); }
+bool editsPam() { return Props().getBool(PN::QUORAD_AUTOEDIT_PAM, true); }
 // Unless the key is set, nscd.conf is not edited, but an earlier edit is undone.
-bool editsNscd() { return Props().getBool("quorad.autoedit.nscd", false); }
-bool restoresNscd() { return Props().getBool("quorad.autoedit.nscd", true); }
+bool editsNscd() { return Props().getBool(PN::QUORAD_AUTOEDIT_NSCD, false); }
+bool restoresNscd() { return Props().getBool(PN::QUORAD_AUTOEDIT_NSCD, true); }
 
 bool hasNscdConf() {
     if (access(NSCD_CONF, F_OK) == 0) return true;
@@ -66,7 +67,7 @@ Arguments nssScriptArguments() {
     Arguments arguments = {"--lib_name", NSS_SERVICE};
     if (zoneSuppliesExtraMaps())
         arguments.insert(arguments.end(),
-                         {"--nss_xmaps", Props().getProperty("quorad.autoedit.nss.xmaps")});
+                         {"--nss_xmaps", Props().getProperty(PN::QUORAD_AUTOEDIT_NSS_XMAPS)});
     for (const char* database : SCRIPT_DATABASES)
         if (const std::string reaction = GetNSSReaction(database); !reaction.empty())
             arguments.insert(arguments.end(), {VS("--%s_reaction", database), reaction});

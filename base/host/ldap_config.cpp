@@ -1,5 +1,6 @@
 #include "base/host/ldap_config.h"
 
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/host/config_scripts.h"
@@ -25,7 +26,7 @@ void updateLDAPConfig(std::string_view baseDN, const std::string& path) {
 }
 
 int applySlapdConf() {
-    if (!Props().getBool("quorad.autoedit.slapd", true)) {
+    if (!Props().getBool(PN::QUORAD_AUTOEDIT_SLAPD, true)) {
         LOG(logger, DEBUG, "Auto edit slapd config file is turned off, skipped.");
         return 0;
     }

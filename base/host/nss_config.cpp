@@ -7,6 +7,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
@@ -127,7 +128,7 @@ bool ProcessNSSLine(std::string& line, const char* database) {
 
 bool isEdited(const Database& database) {
     if (database.edited == Edited::always) return true;
-    const ValueListPtr listed = Props().getValueList("quorad.autoedit.nss.xmaps");
+    const ValueListPtr listed = Props().getValueList(PN::QUORAD_AUTOEDIT_NSS_XMAPS);
     return listContains(*listed, database.name, Case::exact) &&
            (database.edited == Edited::whenListed || zoneSuppliesExtraMaps());
 }
@@ -227,7 +228,7 @@ std::string GetNSSReaction(std::string_view database) {
     const std::string name(database);
     const std::string otherwise = name == "netgroup" ? "[NOTFOUND=return] " : "";
     const std::string reaction =
-        Props().getProperty("quorad.autoedit.nss." + name + ".reaction", otherwise);
+        Props().getProperty(PN::QUORAD_AUTOEDIT_NSS + ("." + name + ".reaction"), otherwise);
     if (reaction == otherwise) return reaction;
     const size_t open = reaction.find('['), close = reaction.find(']');
     if (close != npos && open < close && isReaction(reaction.substr(open + 1, close - open - 1)))

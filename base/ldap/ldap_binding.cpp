@@ -7,6 +7,7 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/ldap/ldap_connection.h"
@@ -39,7 +40,7 @@ LDAPBinding::LDAPBinding() {
     const int64_t seconds = Props().getTime(PN::QUORAD_LDAP_TIMEOUT, 's', 7);
     m_timeout = fromSeconds(seconds);
     m_searchTimeout = fromSeconds(
-        Props().getTime("quorad.ldap.timeout.search", 's', seconds < 0 ? seconds : 2 * seconds));
+        Props().getTime(PN::QUORAD_LDAP_TIMEOUT_SEARCH, 's', seconds < 0 ? seconds : 2 * seconds));
     configureLibraryLog();
 }
 

@@ -201,7 +201,7 @@ std::string getSiteOverride(std::string_view forest) {
     if (forest.empty()) return {};
     const std::string general = Props().getProperty(PN::QUORAD_PREFERRED_SITE);
     const std::string site =
-        Props().getProperty(Properties::makeKey("", "preferred.site", lower(forest)), general);
+        Props().getProperty(PN::QUORAD_PREFERRED_SITE + ("." + lower(forest)), general);
     if (!site.empty())
         LOG(logger, DEBUG, "Overriding preferred site for forest %s with %s",
             std::string(forest).c_str(), site.c_str());

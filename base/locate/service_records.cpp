@@ -4,6 +4,7 @@
 #include "base/dns/query.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"
@@ -42,7 +43,7 @@ ServerList FindSrvFromDns(const std::string& name, Deadline deadline) {
 }  // namespace
 
 std::string configuredServersKey(ServiceType service, std::string_view domain) {
-    return (service == ServiceType::gc ? "dns.gc." : "dns.dc.") + lower(domain);
+    return (service == ServiceType::gc ? PN::DNS_GC_ : PN::DNS_DC_) + lower(domain);
 }
 
 std::optional<ServerList> PropLookup(ServiceType type, std::string_view domain,

@@ -9,6 +9,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/feature.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
@@ -91,7 +92,7 @@ void checkPasswordAccepted(krb5_error_code code, ADObject& user) {
 // is off.
 KerberosTicket proveKdc(KerberosContext& context, const krb5_creds& tgt,
                         const std::string& principal, std::string_view password) {
-    if (!msPamPrivEscalationFeatureEnabled() && !Props().getBool("quorad.validate.kdc", true))
+    if (!msPamPrivEscalationFeatureEnabled() && !Props().getBool(PN::QUORAD_VALIDATE_KDC, true))
         return KerberosTicket(context);
     try {
         EnctypeList enctypes = getKrb5EncList({});

@@ -10,6 +10,7 @@
 #include "base/domains/closed_domains.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/membership/batches.h"
@@ -315,7 +316,7 @@ bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
 }
 
 bool updateGroupUsersVisibility(const ADObject& group, CacheOps ops) {
-    if (!Props().getBool("quorad.cache.group.membership.visible.check", true)) return true;
+    if (!Props().getBool(PN::QUORAD_CACHE_GROUP_MEMBERSHIP_VISIBLE_CHECK, true)) return true;
     // The names that an override gives don't follow from the directory side.
     if (group.getBool(PN::ZORV_MEMBERSHIPOVER, false)) return true;
     if (hasOverriddenSubGroup(group)) return false;

@@ -65,7 +65,7 @@ bool fetchGroups() {
     if (!listsPrivateGroups()) return true;
     LOG(logger, DEBUG, "Checking user cache for private groups");
     // A refresh queues none of its own list, but the private groups are those of the users' list.
-    if (getCacheAccess().backgroundRefresh &&
+    if (threadWork().backgroundRefresh &&
         checkSearchMarker(DSObjectType_User) == MarkerStatus::Expired)
         ScheduleBGIterationTask(DSObjectType_User);
     if (!checkCache(DSObjectType_User)) return false;

@@ -4,6 +4,7 @@
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/users/attributes.h"
@@ -114,7 +115,7 @@ void GroupObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject
 const char* GroupObjectHelper::whyMembersExpired(const ADObject& group, time_t acquired,
                                                  CacheOps ops) const {
     const int64_t expireAge =
-        Props().getTime("quorad.cache.expires.group.membership", 's', getExpireAge());
+        Props().getTime(PN::QUORAD_CACHE_EXPIRES_GROUP_MEMBERSHIP, 's', getExpireAge());
     const int64_t age = wallSeconds() - acquired;
     if (expireAge < 0) return "caching disabled";
     if (acquired == 0) return "first time";

@@ -4,6 +4,7 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/feature.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/users/attributes.h"
@@ -20,7 +21,7 @@ LogCategory logger("base.objecthelper.user.groups");
 const char* whyGroupsExpired(const ADObject& user, CacheOps ops) {
     const UserObjectHelper& helper = UserObjectHelper::instance();
     const int64_t expireAge =
-        Props().getTime("quorad.cache.expires.user.membership", 's', helper.getExpireAge());
+        Props().getTime(PN::QUORAD_CACHE_EXPIRES_USER_MEMBERSHIP, 's', helper.getExpireAge());
     const time_t now = wallSeconds();
     const time_t acquired = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
     if (expireAge < 0) return "caching disabled";

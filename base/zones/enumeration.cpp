@@ -11,6 +11,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
@@ -145,7 +146,7 @@ ADObject shownItem(ExtSchema& schema, SessionLevel& level, DSObjectType type,
 // Lets administrators spare their controllers while all hosts fill their caches.
 void throttlePopulation() {
     if (!threadWork().bulkFillInProgress) return;
-    const int pause = Props().getInt("quorad.iteration.population.tune.option", 0);
+    const int pause = Props().getInt(PN::QUORAD_ITERATION_POPULATION_TUNE_OPTION, 0);
     if (pause <= 0) return;
     LOG(logger, TRACE, "extra %d ms sleep", pause);
     std::this_thread::sleep_for(std::chrono::milliseconds(pause));
