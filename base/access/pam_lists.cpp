@@ -3,14 +3,21 @@
 #include <algorithm>
 #include <exception>
 
+#include "base/directory/bindings.h"
+#include "base/domains/closed_domains.h"
+#include "base/domains/domain_list.h"
 #include "base/domains/domain_queries.h"
+#include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/kerberos/user_names.h"
 #include "base/membership/group_members.h"
 #include "base/membership/in_group.h"
+#include "base/membership/user_groups.h"
 #include "base/object/unix_id.h"
 #include "base/users/attributes.h"
 #include "base/users/find.h"
@@ -29,6 +36,64 @@ bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
     return gid && gid == getUnixId(user, PN::ZORV_GID);
 }
 
+// Whether the SID is from a domain that this host knows and may ask.
+bool isFromOpenDomain(const SID& sid) {
+    return sid.isWellKnown() || sid.domainSID() == requireJoinedDomain()->domainSid ||
+           getDomainList()->find(sid.domainSID());
+}
+
+// Returns the SID of a group that is not served because the configuration excludes its domain. Our
+// zones and the global catalog know it too. Returns an empty SID when there is no such group, and
+// nothing when only the excluded domain could tell.
+std::optional<SID> findExcludedGroup(const std::string& name) {
+    for (const ExtSchemaPtr& zone : loadedZoneHierarchy()->schemas()) {
+        if (!zone->usesExtensionObjects()) continue;
+        const ADObject profile = zone->findExtByName(name, AD_GROUP_CATEGORY, defaultOps);
+        if (!isUsable(profile)) continue;
+        const std::string target = zone->getTargetDN(profile);
+        return target.starts_with("<SID=") ? SID::fromExtendedDN(target) : SID();
+    }
+    // "account@domain" or "domain/container/account". `parseName` doesn't know excluded domains.
+    const bool isCanonical = name.find('/') != name.npos;
+    const size_t split = name.rfind(isCanonical ? '/' : '@');
+    if (split == name.npos) return SID();
+    const std::string account = isCanonical ? name.substr(split + 1) : name.substr(0, split);
+    const std::string domain = isCanonical ? substringBefore(name, "/") : name.substr(split + 1);
+    if (!isClosedDomain(domain) || isTrustGone(domain)) return SID();
+    const BindingPtr catalog = openCatalog();
+    if (!catalog) return std::nullopt;
+    const ADObjectList found = catalog->search(
+        {.filter =
+             "(&(objectCategory=group)(sAMAccountName=" + DN::escapeLDAPString(account) + "))",
+         .attributes = {PN::AD_OBJECTCATEGORY, PN::AD_OBJECTSID}},
+        defaultOps | CacheOps::unprepared);
+    const auto group = std::ranges::find_if(found, [&](const ADObject& each) {
+        return equalNoCase(DN::domainFromDN(each.dn()), domain);
+    });
+    return group == found.end() ? SID() : group->sid();
+}
+
+// Whether the user's own list of groups has the one that `name` names, which isn't served. Also
+// true when it may have it.
+bool isInExcludedGroup(const std::string& name, const ADObject& user) {
+    const auto hasOnlyOpenGroups = [&] {
+        return std::ranges::all_of(user[PN::ZORV_GROUPSIDLIST], [](const std::string& sid) {
+            return isFromOpenDomain(SID(sid));
+        });
+    };
+    // Most users need no search, and no controller.
+    if (groupsAreKnown(user) && hasOnlyOpenGroups()) return false;
+    const std::optional<SID> group = findExcludedGroup(name);
+    // A group of an open domain is not served because it was deleted.
+    if (group && (group->empty() || isFromOpenDomain(*group))) return false;
+    fetchGroups(user, defaultOps);
+    if (!groupsAreKnown(user))
+        throw BaseException("The groups of " + user.dn() + " cannot be looked up",
+                            result::NETWORK_ERROR);
+    return group ? hasValue(user, PN::ZORV_GROUPSIDLIST, group->toMSString())
+                 : !hasOnlyOpenGroups();
+}
+
 // Returns whether the user belongs to the group that `name` names.
 bool isInNamedGroup(const std::string& name, const ADObject& user, ListEffect effect,
                     Membership membership) {
@@ -36,7 +101,8 @@ bool isInNamedGroup(const std::string& name, const ADObject& user, ListEffect ef
     if (!isUsable(group)) {
         LOG(logger, DEBUG, "Group not found: %s", name.c_str());
         getZoneHierarchy()->requireAllZones(name);
-        return false;
+        return effect == ListEffect::refuses && membership == Membership::any &&
+               excludesDomains() && isInExcludedGroup(name, user);
     }
     if (isPrimaryGroup(group, user)) return true;
     if (membership == Membership::primaryGroupOnly) return false;

@@ -1,5 +1,6 @@
 #include "base/domains/closed_domains.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "base/domains/joined_domain.h"
@@ -23,6 +24,11 @@ LogCategory logger("base.adagent.domaininfo");
 // Its value is the names of the domains, separated by blanks.
 constexpr char GONE_SETTING[] = "trusts.gone";
 
+// The lists that say which domains are excluded.
+constexpr const char* LIST_KEYS[] = {PN::QUORAD_EXCLUDED_DOMAINS,
+                                     PN::QUORAD_LDAP_TRUST_EXCLUDED_DOMAINS,
+                                     PN::QUORAD_INCLUDED_DOMAINS};
+
 using Names = std::set<std::string>;
 
 Names loadGoneTrusts() {
@@ -44,6 +50,13 @@ bool isClosedDomain(std::string_view domain) {
            (isTrustGone(domain) || isDomainBlocked(domain));
 }
 
+bool excludesDomains() {
+    return Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false) ||
+           std::ranges::any_of(LIST_KEYS, [](const char* key) {
+               return !Props().getTrustedValueList(key)->empty();
+           });
+}
+
 void recordTrusts(const Names& gone, const Names& found) {
     const auto before = goneTrusts().get();
     Names names = *before;
@@ -60,8 +73,7 @@ void recordTrusts(const Names& gone, const Names& found) {
 std::string closedDomainsDigest() {
     std::string text = boolToString(Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY,
                                                     defaults::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY));
-    for (const char* key : {PN::QUORAD_EXCLUDED_DOMAINS, PN::QUORAD_LDAP_TRUST_EXCLUDED_DOMAINS,
-                            PN::QUORAD_INCLUDED_DOMAINS})
+    for (const char* key : LIST_KEYS)
         text += "\n\n" + joinStrings(*Props().getTrustedValueList(key), "\n");
     for (const std::string& name : *goneTrusts().get()) text += "\n" + name;
     return Guid::generateByName({}, text).toString();

@@ -15,6 +15,9 @@ bool isClosedDomain(std::string_view domain);
 // Whether the domain was closed because its trust is gone.
 bool isTrustGone(std::string_view domain);
 
+// Whether the configuration excludes any domain.
+bool excludesDomains();
+
 // Records the outcome of a search for trusts, and saves it for the next start: the trusts to `gone`
 // no longer exist, and those to `found` do. All names are in upper case.
 void recordTrusts(const std::set<std::string>& gone, const std::set<std::string>& found);

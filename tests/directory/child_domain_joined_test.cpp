@@ -1,7 +1,9 @@
 // Accounts of our own domain that have to do with another domain of our forest, one that this host
 // never asks or can't reach.
+#include "base/access/pam_lists.h"
 #include "base/directory/caches.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/properties.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/rights/reload.h"
@@ -58,6 +60,15 @@ replace(find("company"), "member", [str(each) for each in members] + [find("emma
         for (const char* name : {"ann", "dee"})
             EXPECT_TRUE(sam::PamAppOk(userWithGroups(name), "sshd")) << name;
     }
+    // Nobody serves "euros" any more, but ann's own list of groups has it.
+    static void expectItsGroupIsStillDenied() {
+        for (const char* name : {"euros", "euros@eu.corp.test", "eu.corp.test/euros"}) {
+            Props().loadText(std::string("pam.deny.groups: ") + name);
+            EXPECT_FALSE(IsUserAllowed(findUserByADName("ann"))) << name;
+            EXPECT_TRUE(IsUserAllowed(findUserByADName("eve"))) << name;
+        }
+        Props().deleteProperty("pam.deny.groups");
+    }
     static void expectNoSuchGroup() {
         EXPECT_FALSE(isUsable(findGroupByGID(40900, PrivateGroups::include)));
         EXPECT_THAT(checkedListing(DSObjectType_Group),
@@ -71,6 +82,7 @@ TEST_F(ChildDomain, ThatIsExcludedCostsOnlyItsOwnAccounts) {
     startAgent("web");
     expectOurAccountsAreServed();
     expectNoSuchGroup();
+    expectItsGroupIsStillDenied();
 }
 
 // The global catalog is located under the name of the forest's root.
@@ -82,6 +94,7 @@ TEST_F(ChildDomain, IsNotMissedByAHostThatMayNotAskTheForestsRoot) {
     dcCache().flush(ZorvCache::Force::yes);
     expectOurAccountsAreServed();
     expectNoSuchGroup();
+    expectItsGroupIsStillDenied();
 }
 
 TEST_F(ChildDomain, ThatIsDownStillNamesTheHostsGroups) {
