@@ -9,18 +9,21 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/setting.h"
+#include "base/foundation/text.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
 static LogCategory logger("base.adagent.domaininfo");
 
-// The digest of the closed domains whose objects the caches no longer have.
+// The digest of the closed domains whose objects the caches no longer have, a blank, and the time
+// at which it changed.
 static constexpr char FORGOTTEN_SETTING[] = "cache.closed";
 
 void forgetClosedDomains() {
     try {
         const std::string digest = closedDomainsDigest();
-        if (loadSettingWithDefault(FORGOTTEN_SETTING, "") == digest) return;
+        if (substringBefore(loadSettingWithDefault(FORGOTTEN_SETTING, ""), " ") == digest) return;
         dropClosedBindings();
         std::map<std::string, bool> known;
         const auto isOfClosedDomain = [&](const ADObject& object) {
@@ -32,10 +35,17 @@ void forgetClosedDomains() {
             if (const int count = cache->flushMatching(isOfClosedDomain))
                 LOG(logger, INFO, "Removed %d cached objects of domains that are no longer asked",
                     count);
-        saveSetting(FORGOTTEN_SETTING, digest, SettingAccess::open, /*retryOnFailure=*/true);
+        saveSetting(FORGOTTEN_SETTING, digest + " " + std::to_string(wallSeconds()),
+                    SettingAccess::open, /*retryOnFailure=*/true);
     } catch (const ZORVException& error) {
         LOG(logger, WARN, "Accounts of excluded domains may still be served: %s", error.what());
     }
+}
+
+time_t closedDomainsChanged() {
+    const std::string saved = loadSettingWithDefault(FORGOTTEN_SETTING, "");
+    const size_t blank = saved.find(' ');
+    return blank == saved.npos ? 0 : stringToInt64(saved.substr(blank + 1));
 }
 
 }  // namespace zorv

@@ -6,6 +6,7 @@
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
+#include "base/directory/forget_domains.h"
 #include "base/directory/sid_domains.h"
 #include "base/domains/closed_domains.h"
 #include "base/foundation/config_defaults.h"
@@ -304,6 +305,10 @@ bool subGroupsNeedRefresh(const ADObject& group, MemberSide side) {
             group.dn().c_str());
         return true;
     }
+    // No group's version tells of a domain that was closed or opened.
+    const char* acquired = side == MemberSide::unixNames ? PN::ZORV_UNIXMEMBERSHIPACQUIRED
+                                                         : PN::ZORV_MEMBERSHIPACQUIRED;
+    if (group.getUnixTime(acquired, 0) <= closedDomainsChanged()) return true;
     LOG(logger, DEBUG, "subGroupsNeedRefresh group %s and its %zu sub group(s)", group.dn().c_str(),
         group[PN::ZORV_SUBGROUPS].size());
     try {
