@@ -7,6 +7,7 @@
 #include "base/directory/bindings.h"
 #include "base/directory/caching_binding.h"
 #include "base/directory/machine_ticket.h"
+#include "base/directory/outages.h"
 #include "base/directory/paging_slots.h"
 #include "base/directory/wanted_attributes.h"
 #include "base/domains/joined_domain.h"
@@ -98,40 +99,65 @@ public:
             return serve(marker);
         LOG(logger, DEBUG, "pagedSearch: ignoring cache, search expired: %s", m_key.c_str());
         try {
-            return ask();
+            const PagedObjectList fresh = ask();
+            if (m_unprepared.empty()) return fresh;
         } catch (const ZORVException& error) {
             if (!isConnectionFailure(error)) throw;
-            return serve(marker);
         }
+        return serve(marker);
     }
 
     // Fills `search` with its next page from the cache. An exception leaves `search` unchanged.
     void nextCachedPage(PagedObjectListImpl& search) {
         const size_t count = std::min<size_t>(m_pageSize, search.pendingGuids.size());
         ADObjectList page;
-        for (size_t i = 0; i < count; ++i)
-            if (ADObject object = member(search.pendingGuids[i]); isUsable(object))
-                page.push_back(std::move(object));
-        search.pendingGuids.erase(search.pendingGuids.begin(), search.pendingGuids.begin() + count);
+        size_t taken = 0;
+        for (; taken < count; ++taken) {
+            try {
+                if (ADObject object = member(search.pendingGuids[taken]); isUsable(object))
+                    page.push_back(std::move(object));
+            } catch (const ZORVException& error) {
+                // The objects before the failure make a page of their own.
+                if (page.empty() || !isOtherDomainsFailure(error)) throw;
+                break;
+            }
+        }
+        search.pendingGuids.erase(search.pendingGuids.begin(), search.pendingGuids.begin() + taken);
         search.objects = std::move(page);
         search.done = search.pendingGuids.empty();
     }
 
-    // Prepares the page that has just come from the directory.
+    // Prepares the page that has just come from the directory. When the answer is stored, objects
+    // whose preparation needs another domain that is down are set aside.
     void admitPage(PagedObjectListImpl& search, CacheOps ops) {
         std::erase_if(search.objects,
                       [&](const ADObject& each) { return m_binding.isForged(each); });
+        ADObjectList admitted;
         for (ADObject& object : search.objects) {
             stopIfShuttingDown();
-            const ADObject previous = m_binding.m_cache.fetch(object.guid());
-            if (!m_binding.admit(object, previous, m_wanted, ops))
-                m_areAllPrepared = false;
-            else if (has(ops, CacheOps::store))
-                m_binding.storeUnlessPartial(object, previous, m_wanted);
+            const Guid guid = object.guid();
+            try {
+                admit(object, ops);
+                admitted.push_back(object);
+            } catch (const ZORVException& error) {
+                if (!has(ops, CacheOps::store) || NoCacheMode::isSet() ||
+                    !isOtherDomainsFailure(error))
+                    throw;
+                m_unprepared.push_back(guid);
+            }
         }
+        search.objects = std::move(admitted);
     }
 
 private:
+    void admit(ADObject& object, CacheOps ops) {
+        const ADObject previous = m_binding.m_cache.fetch(object.guid());
+        if (!m_binding.admit(object, previous, m_wanted, ops))
+            m_areAllPrepared = false;
+        else if (has(ops, CacheOps::store))
+            m_binding.storeUnlessPartial(object, previous, m_wanted);
+    }
+
     BindingPtr self() const {
         return std::dynamic_pointer_cast<VEDezurBinding>(m_binding.shared_from_this());
     }
@@ -263,8 +289,12 @@ private:
             if (live.done) break;
             stopIfShuttingDown();
         }
-        if (m_areAllPrepared) m_binding.storeMarker(m_key, members, m_wanted.listId());
+        if (m_areAllPrepared && m_unprepared.empty())
+            m_binding.storeMarker(m_key, members, m_wanted.listId());
         list->pendingGuids.assign(members.begin() + list->objects.size(), members.end());
+        // These are tried once more at the end, which tells the caller what the answer lacks.
+        list->pendingGuids.insert(list->pendingGuids.end(), m_unprepared.begin(),
+                                  m_unprepared.end());
         list->done = list->pendingGuids.empty();
         return list;
     }
@@ -277,6 +307,7 @@ private:
     const std::string m_key;
     // An answer is remembered only when all of its objects could be prepared.
     bool m_areAllPrepared = true;
+    GuidList m_unprepared;
 };
 
 PagedObjectList VEDezurBinding::pagedSearch(unsigned pageSize, const SearchRequest& request) {

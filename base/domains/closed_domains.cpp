@@ -51,7 +51,8 @@ bool isClosedDomain(std::string_view domain) {
 }
 
 bool excludesDomains() {
-    return Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY, false) ||
+    return Props().getBool(PN::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY,
+                           defaults::QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY) ||
            std::ranges::any_of(LIST_KEYS, [](const char* key) {
                return !Props().getTrustedValueList(key)->empty();
            });
