@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/directory/caches.h"
+#include "base/directory/outages.h"
 #include "base/directory/sid_domains.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/domain_queries.h"
@@ -100,8 +101,28 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
     }
 }
 
+// Returns the groups outside the joined domain that the user is known to be in.
+Texts knownForeignGroups(const ADObject& user) {
+    const SID ours = requireJoinedDomain()->domainSid;
+    Texts sids = getValues(user, PN::ZORV_GROUPSIDLIST);
+    std::erase_if(sids, [&](const std::string& sid) { return SID(sid).domainSID() == ours; });
+    return sids;
+}
+
+// While the forest of a foreign user is down, its last answer stands. The joined domain can still
+// say which of its own groups contain the user, and may have removed the user from them.
+TokenGroups currentOrKnownTokenGroups(const ADObject& user, bool isForeignUser) {
+    try {
+        return tokenGroupsOf(user);
+    } catch (const ZORVException& e) {
+        if (!isForeignUser || !isOtherDomainsFailure(e) || !hasGroupList(user)) throw;
+        LOG(logger, INFO, "Keeping the foreign groups of %s: %s", user.dn().c_str(), e.what());
+        return {knownForeignGroups(user)};
+    }
+}
+
 void searchGroups(const ADObject& user, GroupWalk& walk) {
-    const TokenGroups token = tokenGroupsOf(user);
+    const TokenGroups token = currentOrKnownTokenGroups(user, walk.isForeignUser());
     walk.add(token.sids);
     if (token.sids.empty()) {
         LOG(logger, DEBUG, "Getting groups for %s by walking group hierarchy", user.dn().c_str());
@@ -182,13 +203,15 @@ void fetchGroups(const ADObject& user, CacheOps ops) {
     ScheduleGroupMemberRefreshIfDifferent(before, user[PN::ZORV_GROUPSIDLIST].getValues());
 }
 
-bool groupsAreKnown(const ADObject& user) {
+bool hasGroupList(const ADObject& user) {
     // Only a foreign user can be in no group at all; all others have a primary group.
     const bool fetchedNone = user.attributeExists(PN::ZORV_GROUPSIDLIST) &&
                              user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) != 0 &&
                              !user.attributeExists(PN::AD_PRIMARYGROUPID, true);
-    return user.attributeExists(PN::ZORV_GROUPSIDLIST, true) || fetchedNone || !usersHaveGroups();
+    return user.attributeExists(PN::ZORV_GROUPSIDLIST, true) || fetchedNone;
 }
+
+bool groupsAreKnown(const ADObject& user) { return hasGroupList(user) || !usersHaveGroups(); }
 
 bool fixGroupList(const ADObject& user, Texts& sids) {
     if (!user.attributeExists(PN::AD_SIDHISTORY, true)) return false;

@@ -22,8 +22,10 @@ inline void fetchGroups(const ADObject& user, bool force) {
     fetchGroups(user, force ? defaultOps : CacheOps::read | CacheOps::revalidate);
 }
 
-// Returns whether the user's groups were ever fetched, however long ago. Also true when
-// `quorad.get.group.membership` is off, since users then have no groups on this host.
+// Returns whether the user's groups were ever fetched, however long ago. The list may be empty.
+bool hasGroupList(const ADObject& user);
+// Like `hasGroupList`, but also true when `quorad.get.group.membership` is off, since users then
+// have no groups on this host.
 bool groupsAreKnown(const ADObject& user);
 
 // Removes the user's own former SIDs ("sIDHistory") from a list of groups. Returns whether it

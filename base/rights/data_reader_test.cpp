@@ -107,6 +107,11 @@ TEST_F(DataReader, FindsTheSameGroupsByEveryRoad) {
     }
     // The user's own list holds over the table of members.
     EXPECT_FALSE(reader.getSysRights(person("ann", {"S-3"}), Answer::exact));
+    person("ann");
+    m_users.back()["_MembershipAcquired"] = MONDAY;
+    const UserContext inNoGroup(m_users.back(), "cn=ann");
+    EXPECT_FALSE(reader.getSysRights(inNoGroup, Answer::exact))
+        << "a foreign user, removed from all";
 }
 
 TEST(GroupThreshold, IsTheCountOverItsLogarithm) {

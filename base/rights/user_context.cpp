@@ -1,6 +1,7 @@
 #include "base/rights/user_context.h"
 
 #include "base/foundation/config_keys.h"
+#include "base/membership/user_groups.h"
 
 namespace zorv::sam {
 
@@ -8,7 +9,7 @@ UserContext::UserContext(const ADObject& user, std::string principalKey)
     : key(std::move(principalKey)),
       unixName(user.getString(PN::ZORV_UNIXNAME)),
       gid(user.getString(PN::ZORV_GID)) {
-    if (user.attributeExists(PN::ZORV_GROUPSIDLIST, true) && user.category() == "Person")
+    if (hasGroupList(user) && user.category() == "Person")
         groupSids = &user[PN::ZORV_GROUPSIDLIST].getValues();
     if (user.attributeExists(PN::ZORV_SYSRIGHTS, true))
         knownSysRights = static_cast<uint32_t>(user[PN::ZORV_SYSRIGHTS].toInt64());

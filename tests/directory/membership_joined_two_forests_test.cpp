@@ -95,6 +95,20 @@ TEST_F(ForeignMembers, DontLoseTheirGroupsWhileTheirForestIsDown) {
     EXPECT_FALSE(groupsAreKnown(user));
 }
 
+// Of a forest that is down the last answer stands, but our own groups can still be asked.
+TEST_F(ForeignMembers, LoseOurGroupsAlsoWhileTheirForestIsDown) {
+    startAgent();
+    EXPECT_THAT(groupsOf(otto), IsSupersetOf({localGroups[0], localGroups[1], visitors}));
+    stopController("DC3");
+    withAccounts("change('callers', 'member', '<SID=" + visitors + ">', 'delete')");
+    m_clock.advance(std::chrono::hours(2));
+    const Texts groups = groupsOf(otto);
+    EXPECT_THAT(groups, testing::Contains(visitors));
+    for (const std::string& ours : localGroups)
+        EXPECT_THAT(groups, testing::Not(testing::Contains(ours)));
+    withAccounts("change('callers', 'member', '<SID=" + visitors + ">', 'add')");
+}
+
 TEST_F(ForeignMembers, AreMissingOnlyWhileTheirForestIsDownAndTheyAreNotCached) {
     const auto members = [](const char* name) {
         const ADObject group = findGroupByADName(name);
