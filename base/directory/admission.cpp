@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
 
 #include "base/cache/no_cache_mode.h"
 #include "base/cache/object_helper.h"
@@ -19,6 +22,7 @@
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/ldap/errors.h"
 #include "base/locate/exclusions.h"
 
 namespace zorv {
@@ -72,6 +76,47 @@ void warnOfFailedPreparation(const ADObject& object, const ZORVException& error)
     LOG(logger, WARN, text, object.dn().c_str(), error.what());
 }
 
+// Remembers for an hour whether the objects above accounts are computers.
+class ParentKinds final {
+public:
+    std::optional<bool> find(const std::string& dn) {
+        const std::lock_guard hold(m_mutex);
+        if (monotonicNow() - m_started > std::chrono::hours(1)) m_areComputers.clear();
+        const auto known = m_areComputers.find(dn);
+        return known == m_areComputers.end() ? std::nullopt : std::optional(known->second);
+    }
+    void add(const std::string& dn, bool isComputer) {
+        const std::lock_guard hold(m_mutex);
+        if (m_areComputers.empty()) m_started = monotonicNow();
+        m_areComputers[dn] = isComputer;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::unordered_map<std::string, bool> m_areComputers;
+    Clock::Monotonic m_started{};
+};
+
+// Each computer may create accounts below itself, and give them any names and Unix data. No
+// administrator has made those.
+bool isBelowComputer(ADHealingBinding& binding, const std::string& dn) {
+    const std::string parent = lower(DN::parent(dn));
+    // Most accounts are in organizational units.
+    if (!parent.starts_with("cn=")) return false;
+    static ParentKinds& parents = *new ParentKinds;
+    if (const auto known = parents.find(parent)) return *known;
+    bool isComputer = false;
+    try {
+        const ADObject found =
+            binding.ADHealingBinding::fetch({.dn = parent, .attributes = {PN::AD_OBJECTCATEGORY}});
+        isComputer = !found.isNull() && found.category() == AD_COMPUTER_CATEGORY;
+    } catch (const LDAPNoSuchObjectException&) {
+        // This host may not read the container.
+    }
+    parents.add(parent, isComputer);
+    return isComputer;
+}
+
 // Removes the former SIDs that belong to our own forest from an object of a foreign domain.
 void dropForgedFormerSids(const ADObject& object, const std::string& domain) {
     if (object.isNull() || !object.attributeExists(PN::AD_SIDHISTORY, true)) return;
@@ -87,11 +132,14 @@ void dropForgedFormerSids(const ADObject& object, const std::string& domain) {
 }  // namespace
 
 bool VEDezurBinding::isForged(const ADObject& object) {
+    if (object.isNull()) return false;
     // A foreign security principal rightly has the SID of an account in another forest.
-    if (object.isNull() || !isForgedSid(object.sid(), getDomain()) ||
-        object.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL)
+    const bool hasForgedSid = isForgedSid(object.sid(), getDomain()) &&
+                              object.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL;
+    if (!hasForgedSid && !(isAccountOrGroup(object) && isBelowComputer(*this, object.dn())))
         return false;
-    LOG(logger, WARN, "Ignoring %s, whose SID belongs to our own forest", object.dn().c_str());
+    LOG(logger, WARN, "Ignoring %s, %s", object.dn().c_str(),
+        hasForgedSid ? "whose SID belongs to our own forest" : "which lies below a computer");
     return true;
 }
 

@@ -96,6 +96,35 @@ TEST_F(SfuZone, ListsWhatItLooksUpInItsNisDomain) {
     ASSERT_EQ(schemaOfZone(SFU_SCHEMA)->getZoneList({}).size(), 1u);
 }
 
+// Each computer may create accounts below itself, and give them any names and ids.
+TEST_F(SfuZone, TakesNoAccountThatAComputerHasMade) {
+    editZones(R"py(
+def add(name, parent, uid, **more):
+    sam.add(dict(more, dn="CN=%s,%s" % (name, parent), uid=name, uidNumber=str(uid),
+                 gidNumber="24001", msSFU30NisDomain="corp", unixHomeDirectory="/h",
+                 loginShell="/bin/sh"))
+EVIL = "CN=evil,CN=Computers,DC=corp,DC=test"
+sam.add({"dn": EVIL, "objectClass": "computer", "sAMAccountName": "evil$"})
+for category in "Person", "Computer":
+    for name, uid in ("mallory", 1000), ("twin", 14001):
+        add(name + category, EVIL, uid, objectClass="msDS-GroupManagedServiceAccount",
+            sAMAccountName=name + category + "$", objectCategory="CN=%s,%s" % (
+                category, sam.get_schema_basedn()), **{"msDS-ManagedPasswordInterval": "30"})
+add("carl", "CN=Users,DC=corp,DC=test", 14009, objectClass="user", sAMAccountName="carl")
+)py");
+    startAgent("sfu");
+    for (const char* name : {"malloryPerson", "malloryComputer"})
+        EXPECT_EQ(passwdEntryByName(name), "") << name;
+    EXPECT_EQ(passwdEntry(findUserByUID(1000)), "");
+    EXPECT_EQ(passwdEntry(findUserByUID(14001)), ANN);
+    EXPECT_EQ(passwdEntryByName("carl"), "carl:x:14009:24001:carl:/h:/bin/sh");
+    EXPECT_THAT(checkedListing(DSObjectType_User, CacheOps::store),
+                UnorderedElementsAre("ann", "bob", "carl"));
+    editZones(
+        "sam.delete(account('carl').dn); sam.delete('CN=evil,CN=Computers,DC=corp,DC=test', "
+        "['tree_delete:0'])");
+}
+
 TEST_F(SfuZone, FollowsTheZonesOwnMappingAndSearchBase) {
     const std::string names =
         "'MapUserName:sAMAccountName', 'MapUserId:employeeID', 'MapUserGid:gidNumber', "
