@@ -22,9 +22,17 @@ namespace {
 
 LogCategory logger("base.objecthelper.user");
 
+// Lets the cached user expire at `time`. While the user can't be read again, the shell alone is
+// then decided again.
+void decideAgainAt(const ADObject& user, int64_t time) {
+    expireNoLaterThan(user, time);
+    const int64_t earlier = user.getUnixTime(SHELL_EXPIRE_TIME_ATTRIBUTE, 0);
+    if (earlier == 0 || time < earlier) user[SHELL_EXPIRE_TIME_ATTRIBUTE] = time;
+}
+
 // A decision that was made without the data it needs is kept only for the refresh age.
 void decideAgainSoon(const ADObject& user) {
-    expireNoLaterThan(user, wallSeconds() + UserObjectHelper::instance().getRefreshAge());
+    decideAgainAt(user, wallSeconds() + UserObjectHelper::instance().getRefreshAge());
 }
 
 // Lets the cached user expire when one of the user's roles next begins or ends.
@@ -32,7 +40,7 @@ void expireWhenRolesChange(const ADObject& user) {
     const int64_t cutoff = sam::NextCutoff(user);
     if (cutoff == 0) return;
     LOG(logger, DEBUG, "setting user %s XR expire time to: %ld", getUnixName(user).c_str(), cutoff);
-    expireNoLaterThan(user, cutoff);
+    decideAgainAt(user, cutoff);
 }
 
 // A role that gives login rights may begin before the cached user would expire.
@@ -88,20 +96,24 @@ bool needsRestrictedShell(const ADObject& user) {
     }
 }
 
+// Gives the user back the shell of the profile, from which each decision starts.
+void restoreShell(const ADObject& user) {
+    if (!user.attributeExists(PN::ZORV_USERREALSHELL, true)) return;
+    user[PN::ZORV_LOGINSHELL] = user.getString(PN::ZORV_USERREALSHELL);
+    user.erase(PN::ZORV_USERREALSHELL);
+}
+
+// Keeps the shell of the profile, so that a later decision can restore it without the directory.
+void replaceShell(const ADObject& user, const std::string& shell) {
+    const std::string realShell = user.getString(PN::ZORV_LOGINSHELL);
+    if (shell == realShell) return;
+    LOG(logger, DEBUG, "changing shell to %s", shell.c_str());
+    if (!realShell.empty()) user[PN::ZORV_USERREALSHELL] = realShell;
+    user[PN::ZORV_LOGINSHELL] = shell;
+}
+
 void applyRestriction(const ADObject& user, bool restricted) {
-    const std::string shell = user.getString(PN::ZORV_LOGINSHELL);
-    if (restricted && shell != RESTRICTED_SHELL) {
-        LOG(logger, DEBUG, "changing shell to %s", RESTRICTED_SHELL);
-        user[PN::ZORV_USERREALSHELL] = shell;
-        user[PN::ZORV_LOGINSHELL] = RESTRICTED_SHELL;
-    } else if (!restricted && user.attributeExists(PN::ZORV_USERREALSHELL, true)) {
-        const std::string realShell = user.getString(PN::ZORV_USERREALSHELL);
-        if (shell == RESTRICTED_SHELL) {
-            LOG(logger, DEBUG, "changing shell back to %s", realShell.c_str());
-            user[PN::ZORV_LOGINSHELL] = realShell;
-        }
-        user.erase(PN::ZORV_USERREALSHELL);
-    }
+    if (restricted) replaceShell(user, RESTRICTED_SHELL);
     if (user.getBool(SANDBOXED_ATTRIBUTE, restricted) != restricted) postReconfigSystemServices();
     user[SANDBOXED_ATTRIBUTE] = restricted;
 }
@@ -114,10 +126,9 @@ void setShellImpl(const ADObject& user, CacheOps ops) {
         stripUnixIdentity(user);
         return;
     }
-    if (lacksLoginRights(user) || refusedByPamLists(user)) {
-        user[PN::ZORV_LOGINSHELL] = noLoginShell();
-        return;
-    }
+    restoreShell(user);
+    if (lacksLoginRights(user) || refusedByPamLists(user))
+        return replaceShell(user, noLoginShell());
     if (!user.attributeExists(PN::ZORV_LOGINSHELL, true))
         user[PN::ZORV_LOGINSHELL] = noLoginShell();
     applyRestriction(user, needsRestrictedShell(user));

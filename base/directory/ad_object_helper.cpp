@@ -115,7 +115,10 @@ bool ADObjectHelper::expired(const ADObject& cached, CacheOps ops) {
         return true;
     }
     const BindingPtr binding = availableBindingFor(cached, domain);
-    if (!binding) return false;
+    if (!binding) {
+        renewShell(cached, ops);
+        return false;
+    }
     if (!isFake && isFromOtherServer(cached, *binding)) {
         LOG(logger, DEBUG, "domain binding server is not the same with obj server");
         return true;
@@ -242,6 +245,25 @@ void completeUser(const ADObject& user, CacheOps ops) {
     setShellSlot()(user, ops);
     LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
         user.dn().c_str());
+    dcCache().update(user);
+}
+
+void renewShell(const ADObject& user, CacheOps ops) {
+    const NetThreadContext& thread = getCacheAccess();
+    if (thread.bulkFillInProgress || thread.setShellInProgress ||
+        !user.attributeExists(PN::ZORV_SYSRIGHTS, true))
+        return;
+    // Copies that an earlier version has stored have only the expiry time of the whole object.
+    const bool hasOwnTime = user.attributeExists(SHELL_EXPIRE_TIME_ATTRIBUTE, true);
+    const time_t end =
+        user.getUnixTime(hasOwnTime ? SHELL_EXPIRE_TIME_ATTRIBUTE : PN::ZORV_OBJECTEXPIRETIME, 0);
+    if (end == 0 || wallSeconds() < end) return;
+
+    LOG(logger, DEBUG, "Deciding the shell of %s again", user.dn().c_str());
+    user[SHELL_EXPIRE_TIME_ATTRIBUTE] = 0;
+    // Without this time, the last decision on the rights doesn't count as fresh.
+    user.erase(PN::ZORV_SYSRIGHTSACQUIRED);
+    setShellSlot()(user, ops);
     dcCache().update(user);
 }
 

@@ -76,4 +76,12 @@ void postReconfigSystemServices();
 // the decision can't be made.
 void completeUser(const ADObject& user, CacheOps ops);
 
+// The time from which the decision on a user's shell no longer holds, because a role begins or ends
+// then; 0 when there is none.
+inline constexpr char SHELL_EXPIRE_TIME_ATTRIBUTE[] = "_ShellExpireTime";
+
+// Decides the shell of a cached user anew if that time has passed, and stores the result. To be
+// called for a copy that is served although it may have expired, because the domain can't be asked.
+void renewShell(const ADObject& user, CacheOps ops);
+
 }  // namespace zorv

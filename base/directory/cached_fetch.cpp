@@ -98,6 +98,7 @@ private:
         } catch (const ZORVException& error) {
             if (!mayFallBack(error)) throw;
             completeUser(m_cached, m_ops);
+            renewShell(m_cached, m_ops);
             return cachedAnswer();
         }
     }

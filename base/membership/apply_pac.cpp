@@ -2,6 +2,7 @@
 
 #include <cinttypes>
 
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
@@ -144,15 +145,15 @@ void refreshRights(const ADObject& user, CacheOps ops, Names& changed) {
         for (const std::string& name : decided) last.copyAttribute(user, name);
         return;
     }
-    // Only a new preparation takes the Unix identity from the cached copy, or restores the shell
-    // that the former decision took away.
+    // Only a new preparation takes the Unix identity from the cached copy.
     for (const std::string& name : decided)
         if (last.attributeExists(name, true) && last.getString(name) != user.getString(name))
             expireNoLaterThan(user, wallSeconds());
     changed.insert(changed.end(),
                    {PN::ZORV_PARTIALUSERINFO, PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,
                     PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_LOGINSHELL, PN::ZORV_USERREALSHELL,
-                    PN::ZORV_ZONEVISIBLE, SANDBOXED_ATTRIBUTE, PN::ZORV_OBJECTEXPIRETIME});
+                    PN::ZORV_ZONEVISIBLE, SANDBOXED_ATTRIBUTE, PN::ZORV_OBJECTEXPIRETIME,
+                    SHELL_EXPIRE_TIME_ATTRIBUTE});
 }
 
 }  // namespace

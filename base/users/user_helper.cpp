@@ -83,6 +83,7 @@ bool UserObjectHelper::mergeInheritableAttrs(const ADObject& target, const ADObj
 
 void UserObjectHelper::removeRequiredAttrs(const ADObject& user) {
     eraseAttrs(user, REQUIRED_ATTRIBUTES);
+    user.erase(PN::ZORV_USERREALSHELL);
     user.erase(PN::ZORV_UNIXNAMEOVER);
     user.erase(PN::ZORV_OVERRIDDENNAME);
     if (zoneKind() == ZoneKind::hierarchical) eraseAttrs(user, GECOS);

@@ -1,4 +1,5 @@
 // How a user that was just read from the directory gets ready for the cache.
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/name_parsing.h"
@@ -26,10 +27,11 @@ namespace {
 LogCategory logger("base.objecthelper.user");
 
 // An unchanged user arrives with all attributes of its cached copy. These are worked out anew.
-constexpr std::string_view DERIVED[] = {
-    PN::ZORV_SHELLENABLED,     PN::ZORV_OBJECTEXPIRETIME, PN::ZORV_GECOS,
-    PN::ZORV_SHADOWLASTCHANGE, PN::ZORV_USERPASSWORD,     PN::ZORV_PWAGEMAX,
-    PN::ZORV_PWAGEMIN,         PN::ZORV_LOCKOUTCOUNT,     PN::ZORV_LOCKOUTDURATION};
+constexpr std::string_view DERIVED[] = {PN::ZORV_SHELLENABLED,       PN::ZORV_OBJECTEXPIRETIME,
+                                        SHELL_EXPIRE_TIME_ATTRIBUTE, PN::ZORV_GECOS,
+                                        PN::ZORV_SHADOWLASTCHANGE,   PN::ZORV_USERPASSWORD,
+                                        PN::ZORV_PWAGEMAX,           PN::ZORV_PWAGEMIN,
+                                        PN::ZORV_LOCKOUTCOUNT,       PN::ZORV_LOCKOUTDURATION};
 
 // The following lists name the attributes that a fresh copy takes over from the cached copy.
 constexpr std::string_view LAST_DECISION[] = {

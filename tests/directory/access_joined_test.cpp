@@ -511,5 +511,53 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     EXPECT_THROW(isUserVisible(ann, defaultOps), ZORVException);
 }
 
+TEST_F(Access, OfflineTheShellFollowsTheTimesOfRoles) {
+    editZones(R"(
+import time
+STORE = "CN=SystemAuthorization,CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test"
+FOREVER = 1000
+def file_time(hours):
+    return int((time.time() + 3600 * hours + 11644473600) * 10**7)
+for name, rights in ("shell", 11), ("restricted", 3):
+    sam.add({"dn": f"CN={name},CN=AzTaskObjectContainer-SystemAuthorization,{STORE}",
+             "objectClass": "msDS-AzTask", "msDS-AzTaskIsRoleDefinition": "TRUE",
+             "msDS-AzApplicationData": f"sysrights={rights}|visible=true"})
+def assign(user, role, start, end):
+    sam.add({"dn": f"CN={user} {role},CN=AzRoleObjectContainer-SystemAuthorization,{STORE}",
+             "objectClass": "msDS-AzRole", "msDS-MembersForAzRole": str(account(user).dn),
+             "msDS-AzApplicationData": f"ptype=u|start={file_time(start)}|end={file_time(end)}",
+             "msDS-TasksForAzRole": f"CN={role},CN=AzTaskObjectContainer-SystemAuthorization,{STORE}"})
+for number, name in enumerate(["morning", "upgraded", "night", "trainee"]):
+    add_user(name)
+    user_profile(name, name, 8100 + number, "web", gid=40004)
+assign("morning", "shell", 1, 3)
+assign("upgraded", "shell", 1, 3)
+assign("night", "shell", -1, 1)
+assign("trainee", "shell", -1, 1)
+assign("trainee", "restricted", -1, FOREVER)
+)");
+    ShiftedClock clock;
+    startAgent("web");
+    ASSERT_EQ(sam::loadSamAndReload({.force = true, .reloadFromAD = true}),
+              sam::LoadResult::installed);
+    const auto shells = [] {
+        Texts found;
+        for (const char* name : {"morning", "upgraded", "night", "trainee"})
+            found.push_back(findUserByUnixName(name).getString("_LoginShell"));
+        return joinStrings(found, " ");
+    };
+    EXPECT_EQ(shells(), "/bin/false /bin/false /bin/sh /bin/sh");
+    // An earlier version has stored neither of these.
+    const ADObject upgraded = findUserByUnixName("upgraded");
+    for (const char* name : {"_UserRealShell", "_ShellExpireTime"}) upgraded.erase(name);
+    dcCache().update(upgraded);
+
+    goOffline();
+    clock.advance(std::chrono::hours(2));
+    EXPECT_EQ(shells(), std::string("/bin/sh /bin/false /bin/false ") + RESTRICTED_SHELL);
+    clock.advance(std::chrono::hours(2));
+    EXPECT_EQ(shells(), std::string("/bin/false /bin/false /bin/false ") + RESTRICTED_SHELL);
+}
+
 }  // namespace
 }  // namespace zorv
