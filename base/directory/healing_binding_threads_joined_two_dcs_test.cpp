@@ -142,6 +142,19 @@ TEST_F(Healing, TriesASilentControllerOnlyUntilItIsInDisconnectedMode) {
     EXPECT_TRUE(couldNotAsk(ask));
 }
 
+// The other controller may lack a change that this one has already shown.
+TEST_F(Healing, ReadsPagesFromTheSameControllerEvenWhenThatTakesNoOtherConnection) {
+    dcBinding()->connect(DC1);
+    outputOf(
+        "nft 'table ip full { chain out { type filter hook output priority 0; ip daddr 10.77.0.1 "
+        "tcp dport 389 tcp flags & (syn | ack) == syn reject with tcp reset; }; }'");
+    const PagedObjectList found = dcBinding()->pagedSearch(
+        10, {.filter = "(sAMAccountName=ann)", .attributes = userAttributes()}, CacheOps::none);
+    outputOf("nft delete table ip full");
+    ASSERT_EQ(found->objects.size(), 1u);
+    EXPECT_EQ(found->objects.front().getString("_server"), DC1);
+}
+
 TEST_F(Healing, FailsOverWithinAnOperationWithoutADelay) {
     dcBinding()->connect(DC2);
     LiveController("DC2").stop();

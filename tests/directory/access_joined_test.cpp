@@ -256,6 +256,27 @@ TEST_F(Access, TheListThatWasReadLastTellsWhoIsInAGroup) {
     EXPECT_EQ(whoever(IsUserAllowed), "bob");
 }
 
+TEST_F(Access, AListThatWasReadWhileTheClockWasAheadIsReadAgain) {
+    withAccounts("user('early'); group('hasty', GLOBAL, 'early')");
+    ShiftedClock clock;
+    startAgent();
+    useOnly("pam.allow.groups: hasty");
+    const time_t now = wallSeconds();
+    const auto isAllowed = [] { return IsUserAllowed(findUserByADName("early")); };
+    // Either list can tell: the user's, or the group's.
+    for (const bool readsMembers : {false, true}) {
+        clock.setWall(now + 8 * 3600);
+        dcCache().flush(ZorvCache::Force::yes);
+        if (readsMembers)
+            checkMembershipRefresh(findGroupByADName("hasty"), defaultOps, MemberSide::directory);
+        EXPECT_TRUE(isAllowed());
+        clock.setWall(now);
+        withAccounts("leave('hasty', 'early')");
+        EXPECT_FALSE(isAllowed()) << readsMembers;
+        withAccounts("join('hasty', 'early')");
+    }
+}
+
 TEST_F(Access, NobodyIsServedBeforeAllChecksHavePassed) {
     startAgent();
     writeRefusedList();

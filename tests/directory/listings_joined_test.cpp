@@ -220,6 +220,14 @@ TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
     EXPECT_EQ(search("_Uid", "30002"), Texts());
 }
 
+TEST_F(Listings, ShowTheShellThatWasDecidedAndNotThatOfAnOverride) {
+    configure("nss.passwd.override: +bob:::::::/bin/zsh +:::::::\npam.deny.users: bob\n");
+    startAgent();
+    const Texts bob = lookUpInMap("passwd", "bob");
+    EXPECT_THAT(bob, ElementsAre(testing::EndsWith(":/bin/false")));
+    EXPECT_THAT(listMap("passwd"), testing::IsSupersetOf(bob));
+}
+
 TEST_F(Listings, ShowPrivateGroupsOnlyWhenAskedTo) {
     startAgent("web");
     ASSERT_EQ(lookUpInMap("group", "31003").size(), 1u);
