@@ -249,10 +249,7 @@ void completeUser(const ADObject& user, CacheOps ops) {
 }
 
 void renewShell(const ADObject& user, CacheOps ops) {
-    const NetThreadContext& thread = getCacheAccess();
-    if (thread.bulkFillInProgress || thread.setShellInProgress ||
-        !user.attributeExists(PN::ZORV_SYSRIGHTS, true))
-        return;
+    if (threadWork().defersShells() || !user.attributeExists(PN::ZORV_SYSRIGHTS, true)) return;
     // Copies that an earlier version has stored have only the expiry time of the whole object.
     const bool hasOwnTime = user.attributeExists(SHELL_EXPIRE_TIME_ATTRIBUTE, true);
     const time_t end =
