@@ -18,7 +18,8 @@ static LogCategory logger("util.dbstore");
 namespace {
 
 constexpr uint32_t CACHE_SIZE = 16 << 20;
-constexpr uint32_t LOG_FILE_SIZE = 1 << 20;
+// Starting a new log file syncs the disk, so each is worth some thousand records.
+constexpr uint32_t LOG_FILE_SIZE = 4 << 20;
 // Disks write blocks of this size atomically, and Berkeley DB relies on that for its pages.
 constexpr uint32_t PAGE_SIZE = 4096;
 // More new pages than one change needs to split the tree from leaf to root.

@@ -504,7 +504,10 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     clock.advance(std::chrono::seconds(10));
     EXPECT_EQ(entryFor("leaver"), "");
 
-    // The groups in a PAC, as a logon brings them, give and take the Unix identity too.
+    // The groups in a PAC, as a logon brings them, give and take the Unix identity too. The first
+    // look-up has the expired groups fetched in the background.
+    findUserByName("member");
+    awaitBackgroundWork();
     const ADObject member = findUserByName("member");
     PacInfo pac;
     pac.GroupSids = {findGroupByADName("Domain Users").sid()};
