@@ -18,7 +18,7 @@ static LogCategory logger("util.dbstore");
 namespace {
 
 constexpr uint32_t CACHE_SIZE = 16 << 20;
-// Starting a new log file syncs the disk, so each is worth some thousand records.
+// Starting a new log file syncs the disk.
 constexpr uint32_t LOG_FILE_SIZE = 4 << 20;
 // Disks write blocks of this size atomically, and Berkeley DB relies on that for its pages.
 constexpr uint32_t PAGE_SIZE = 4096;

@@ -6,6 +6,7 @@
 #include "base/accounts/always_permitted.h"
 #include "base/agent/agent.h"
 #include "base/directory/thread_work.h"
+#include "base/directory/forget_domains.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
@@ -66,6 +67,7 @@ void StandInDaemon::reload() {
     if (!Props().reload()) throw IOException("The configuration file can't be read");
     clearSettingCache();
     ntlmDomainMap().loadDomainsFile();
+    forgetClosedDomains();
     UpdateIgnoreList(IgnoreListUpdate::ifOutdated);
 }
 

@@ -10,6 +10,7 @@
 #include "base/foundation/files.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/find.h"
+#include "tests/agent_console/stand_in_daemon.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/zone_editing.h"
@@ -246,7 +247,7 @@ TEST_F(UsersOfClosedDomains, AreNotServedAfterItsExclusion) {
     startAgent();
     ASSERT_TRUE(isOlgaKnown());
     configure("quorad.excluded.domains: other.test");
-    updateDomainInfoMap();
+    StandInDaemon::reload();
     expectGone("excluded");
 }
 
