@@ -27,11 +27,14 @@ class Pages(unittest.TestCase):
                    for path in (ROOT / folder).rglob("*") if path.suffix in (".cpp", ".h")]
         code = "".join(path.read_text() for path in sources if not path.match("*_test.cpp"))
         used = set(re.findall(r"PN::(\w+)", code))
-        # The other names in the header are no keys.
-        headers = [ROOT / "base/foundation" / name for name in ("config_keys.h", "further_keys.h")]
-        header = "".join(path.read_text().split("// The shared time queues")[0] for path in headers)
-        constants = re.findall(r'constexpr char (\w+)\[\] =\s*"(.+?)\.?"', header)
-        read = {key for name, key in constants if name in used}
+        # The header's first two parts are the keys that the code reads, and those that it doesn't.
+        header = (ROOT / "base/foundation/config_keys.h").read_text()
+        parts = header.split("// Keys of the configuration")[1:]
+        ours, others = (re.findall(r'constexpr char (\w+)\[\] =\s*"(.+?)\.?"',
+                                   part.split("// The shared time queues")[0]) for part in parts)
+        self.assertEqual([name for name, key in ours if name not in used], [])
+        self.assertEqual([name for name, key in others if name in used], [])
+        read = {key for name, key in ours}
         # Small clients have no access to that header.
         client = (ROOT / "client/client_context.cpp").read_text()
         read.update(re.findall(r'"((?:quorad|skein)\S+?)"', client))

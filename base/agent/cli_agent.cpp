@@ -3,7 +3,6 @@
 #include "base/agent/agent.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/foundation/config_keys.h"
-#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"

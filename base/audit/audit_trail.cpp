@@ -10,7 +10,6 @@
 #include "base/audit/audit_log.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
-#include "base/foundation/further_keys.h"
 #include "base/foundation/guid.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"

@@ -7,7 +7,6 @@
 #include "base/domains/spn_name.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
-#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"

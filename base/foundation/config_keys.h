@@ -1,5 +1,5 @@
-// Constants for the names that the code looks up: configuration keys, directory attributes, the
-// agent's own attributes and some fixed texts.
+// Constants for names that this code or other programs look up: configuration keys, directory
+// attributes, the agent's own attributes and some fixed texts.
 //
 // A constant's identifier is its text in upper case, with "_" for every character that is no letter
 // or digit. Names from the directory's schema get the prefix AD_; in the agent's own attributes,
@@ -8,7 +8,7 @@
 
 namespace zorv::PN {
 
-// Keys of the configuration.
+// Keys of the configuration that this code reads. docs/configuration-keys.md says what they do.
 constexpr char LOGGER_PROGRAM_IGNORE[] = "logger.program.ignore";
 constexpr char LOGGER_DESTINATION[] = "logger.destination";
 constexpr char LOGGER_FACILITY[] = "logger.facility";
@@ -23,72 +23,24 @@ constexpr char LOGGER_MEMORY_LOG[] = "logger.memory.log";
 constexpr char LOGGER_MEMORY_ENABLED[] = "logger.memory.enabled";
 constexpr char LOGGER_MEMORY_BUFSIZE[] = "logger.memory.bufsize";
 
-constexpr char PAM_SETENV[] = "pam.setenv";
-constexpr char PAM_PASSWORD_ENTER_MESG[] = "pam.password.enter.mesg";
-constexpr char PAM_PASSWORD_CHANGE_MESG[] = "pam.password.change.mesg";
-constexpr char PAM_PASSWORD_CHANGE_REQUIRED_MESG[] = "pam.password.change.required.mesg";
-constexpr char PAM_PASSWORD_OLD_MESG[] = "pam.password.old.mesg";
-constexpr char PAM_PASSWORD_NEW_MESG[] = "pam.password.new.mesg";
-constexpr char PAM_PASSWORD_CONFIRM_MESG[] = "pam.password.confirm.mesg";
-constexpr char PAM_ACCOUNT_LOCKED_MESG[] = "pam.account.locked.mesg";
-constexpr char PAM_ACCOUNT_EXPIRED_MESG[] = "pam.account.expired.mesg";
-constexpr char PAM_ACCOUNT_DISABLED_MESG[] = "pam.account.disabled.mesg";
-constexpr char PAM_WORKSTATION_DENIED_MESG[] = "pam.workstation.denied.mesg";
-constexpr char PAM_AUTH_FAILURE_MESG[] = "pam.auth.failure.mesg";
-constexpr char PAM_AUTH_CREATE_KRB5_CACHE[] = "pam.auth.create.krb5.cache";
-constexpr char PAM_PASSWORD_NEW_MISMATCH_MESG[] = "pam.password.new.mismatch.mesg";
-constexpr char PAM_PASSWORD_EMPTY_MESG[] = "pam.password.empty.mesg";
-constexpr char PAM_POLICY_VIOLATION_MESG[] = "pam.policy.violation.mesg";
-constexpr char PAM_HOMESKEL_DIR[] = "pam.homeskel.dir";
-constexpr char PAM_TREECOPY_RETRY_DELAY[] = "pam.treecopy.retry.delay";
-constexpr char PAM_HOMEDIR_PERMS[] = "pam.homedir.perms";
-constexpr char PAM_HOMEDIR_PERMS_RECURSIVE[] = "pam.homedir.perms.recursive";
-constexpr char PAM_HOMEDIR_CREATE[] = "pam.homedir.create";
-constexpr char PAM_HOMEDIR_CREATE_MESG[] = "pam.homedir.create.mesg";
-constexpr char PAM_HOMEDIR_CREATE_HOOK[] = "pam.homedir.create.hook";
-constexpr char PAM_HOMEDIR_CREATE_FOLLOW_SYMLINK[] = "pam.homedir.create.follow.symlink";
 constexpr char PAM_IGNORE_USERS[] = "pam.ignore.users";
 constexpr char PAM_ALLOW_USERS[] = "pam.allow.users";
 constexpr char PAM_ALLOW_GROUPS[] = "pam.allow.groups";
 constexpr char PAM_DENY_USERS[] = "pam.deny.users";
 constexpr char PAM_DENY_GROUPS[] = "pam.deny.groups";
 constexpr char PAM_DENY_CHANGE_SHELL[] = "pam.deny.change.shell";
-constexpr char PAM_PASSWORD_EXPIRY_WARN_MESG[] = "pam.password.expiry.warn.mesg";
 constexpr char PAM_PASSWORD_EXPIRY_WARN[] = "pam.password.expiry.warn";
-constexpr char PAM_UID_CONFLICT[] = "pam.uid.conflict";
-constexpr char PAM_ACCOUNT_CONFLICT_NAME_MESG[] = "pam.account.conflict.name.mesg";
-constexpr char PAM_ACCOUNT_CONFLICT_UID_MESG[] = "pam.account.conflict.uid.mesg";
-constexpr char PAM_ACCOUNT_CONFLICT_BOTH_MESG[] = "pam.account.conflict.both.mesg";
-constexpr char PAM_QUORAD_DOWN_MESG[] = "pam.quorad.down.mesg";
-constexpr char PAM_CREATE_K5LOGIN[] = "pam.create.k5login";
-constexpr char PAM_MAPUSER_[] = "pam.mapuser.";
-constexpr char PAM_ALLOW_OVERRIDE[] = "pam.allow.override";
-constexpr char PAM_ALLOW_PASSWORD_EXPIRED_ACCESS[] = "pam.allow.password.expired.access";
-constexpr char PAM_ALLOW_PASSWORD_EXPIRED_ACCESS_MESG[] = "pam.allow.password.expired.access.mesg";
 constexpr char PAM_ALLOW_PASSWORD_CHANGE[] = "pam.allow.password.change";
-constexpr char PAM_ALLOW_PASSWORD_CHANGE_MESG[] = "pam.allow.password.change.mesg";
 constexpr char PAM_CONFIG_PRECEDING_AUTHLIBS[] = "pam.config.preceding.authlibs";
 constexpr char PAM_CONFIG_PROGRAM_IGNORE[] = "pam.config.program.ignore";
 constexpr char PAM_CONFIG_PROGRAM_CHECK[] = "pam.config.program.check";
 constexpr char PAM_NTLM_AUTH_DOMAINS[] = "pam.ntlm.auth.domains";
-constexpr char PAM_SETCRED_RESPECT_SUFFICIENT[] = "pam.setcred.respect.sufficient";
-constexpr char PAM_SETCRED_SUPPORT_REINITIALIZE[] = "pam.setcred.support.reinitialize";
-constexpr char PAM_SETCRED_SUPPORT_REFRESH[] = "pam.setcred.support.refresh";
-constexpr char PAM_MFA_MODULE_NAME[] = "pam.mfa.module.name";
-constexpr char PAM_MFA_MODULE_OPTIONS[] = "pam.mfa.module.options";
-constexpr char PAM_MFA_PROGRAM_IGNORE[] = "pam.mfa.program.ignore";
 
-constexpr char QUORAD_PAM_NONROOT_SETCRED_ALLOW[] = "quorad.pam.nonroot.setcred.allow";
 constexpr char QUORAD_NTLM_SEPARATORS[] = "quorad.ntlm.separators";
 constexpr char QUORAD_NTLM_DOMAINS[] = "quorad.ntlm.domains";
-constexpr char QUORAD_NTLM_VERSION[] = "quorad.ntlm.version";
-constexpr char QUORAD_NTLM_USE_NETLOGON[] = "quorad.ntlm.use.netlogon";
-constexpr char QUORAD_NTLM_SEND_LM_RESPONSE[] = "quorad.ntlm.send.lm.response";
-constexpr char QUORAD_NTLM_SMB_CONN_TIMEOUT[] = "quorad.ntlm.smb.conn.timeout";
-constexpr char QUORAD_NTLM_ADNTLM_LIST_REFRESH_INTERVAL[] =
-    "quorad.ntlm.adntlm.list.refresh.interval";
 constexpr char QUORAD_UDP_TIMEOUT[] = "quorad.udp.timeout";
 constexpr char QUORAD_LDAP_TIMEOUT[] = "quorad.ldap.timeout";
+constexpr char QUORAD_LDAP_TIMEOUT_SEARCH[] = "quorad.ldap.timeout.search";
 constexpr char QUORAD_LDAP_TRUST_ENABLED[] = "quorad.ldap.trust.enabled";
 constexpr char QUORAD_LDAP_TRUST_TIMEOUT[] = "quorad.ldap.trust.timeout";
 constexpr char QUORAD_LDAP_TRUST_LOCAL_DOMAIN_ONLY[] = "quorad.ldap.trust.local.domain.only";
@@ -105,36 +57,17 @@ constexpr char QUORAD_EXIT_ON_INCOMPLETE_ZONE_HIERARCHY[] =
     "quorad.exit.on.incomplete.zone.hierarchy";
 constexpr char QUORAD_LDAP_SOCKET_TIMEOUT[] = "quorad.ldap.socket.timeout";
 constexpr char QUORAD_LDAP_SASL_MAXBUFSIZE[] = "quorad.ldap.sasl.maxbufsize";
-constexpr char QUORAD_SKEIN2_RECEIVE_TIMEOUT[] = "quorad.skein2.receive.timeout";
-constexpr char QUORAD_SKEIN2_SEND_TIMEOUT[] = "quorad.skein2.send.timeout";
 constexpr char QUORAD_LDAP_PACKET_ENCRYPT[] = "quorad.ldap.packet.encrypt";
 constexpr char QUORAD_PAGED_SEARCH_MAX[] = "quorad.paged.search.max";
 constexpr char QUORAD_PAGED_SEARCH_MAX_CONN[] = "quorad.paged.search.max_conn";
 constexpr char QUORAD_PAGED_SEARCH_WAIT_MS[] = "quorad.paged.search.wait.ms";
 constexpr char QUORAD_AUTOEDIT[] = "quorad.autoedit";
-constexpr char ZORVD_SOCKET[] = "quorad.clients.socket";
-constexpr char QUORAD_CLIENTS_SOCKET2[] = "quorad.clients.socket2";
-constexpr char QUORAD_CLIENT_IDLE_TIMEOUT[] = "quorad.client.idle.timeout";
-constexpr char QUORAD_CLIENTS_LISTEN_BACKLOG[] = "quorad.clients.listen.backlog";
-constexpr char QUORAD_CLIENTS_THREADS[] = "quorad.clients.threads";
-constexpr char QUORAD_CLIENTS_THREADS_MAX[] = "quorad.clients.threads.max";
 constexpr char QUORAD_CLIENTS_THREADS_STACKSIZE[] = "quorad.clients.threads.stacksize";
 constexpr char QUORAD_CLIENTS_THREADS_PRIORITY[] = "quorad.clients.threads.priority";
-constexpr char QUORAD_ULIMIT_DATA_SEG_SIZE[] = "quorad.ulimit.data.seg.size";
-constexpr char QUORAD_CLIENTS_THREADS_POLL[] = "quorad.clients.threads.poll";
-constexpr char QUORAD_USE_ALL_CPUS[] = "quorad.use.all.cpus";
-constexpr char QUORAD_MAX_ARENA_NUMBER[] = "quorad.max.arena.number";
-constexpr char QUORAD_CACHE_CHECKUSN[] = "quorad.cache.checkusn";
 constexpr char QUORAD_CACHE_EXPIRES[] = "quorad.cache.expires";
+constexpr char QUORAD_CACHE_EXPIRES_GROUP_MEMBERSHIP[] = "quorad.cache.expires.group.membership";
+constexpr char QUORAD_CACHE_EXPIRES_USER_MEMBERSHIP[] = "quorad.cache.expires.user.membership";
 constexpr char QUORAD_CACHE_REFRESH[] = "quorad.cache.refresh";
-constexpr char QUORAD_CACHE_BUFFER_SIZE[] = "quorad.cache.buffer.size";
-constexpr char QUORAD_CACHE_NEGATIVE_LIFETIME[] = "quorad.cache.negative.lifetime";
-constexpr char QUORAD_CACHE_OBJECT_LIFETIME[] = "quorad.cache.object.lifetime";
-constexpr char QUORAD_CACHE_FLUSH_INTERVAL[] = "quorad.cache.flush.interval";
-constexpr char QUORAD_CACHE_FLUSH_INTERVAL_XR[] = "quorad.cache.flush.interval.xr";
-constexpr char QUORAD_CACHE_CLEANUP_INTERVAL[] = "quorad.cache.cleanup.interval";
-constexpr char QUORAD_CACHE_ENCRYPT[] = "quorad.cache.encrypt";
-constexpr char QUORAD_CACHE_ENCRYPTION_TYPE[] = "quorad.cache.encryption.type";
 constexpr char QUORAD_CACHE_DISABLE[] = "quorad.cache.disable";
 constexpr char QUORAD_CACHE_UPN_INDEX[] = "quorad.cache.upn.index";
 constexpr char QUORAD_CACHE_USE_PREFERRED_LOGIN_DOMAINS[] =
@@ -143,6 +76,8 @@ constexpr char QUORAD_PREFERRED_LOGIN_DOMAINS[] = "quorad.preferred.login.domain
 constexpr char QUORAD_LOOKUP_PREFERRED_LOGIN_DOMAINS_ONLY[] =
     "quorad.lookup.preferred.login.domains.only";
 constexpr char QUORAD_CACHE_INDEX_UPDATE_FORCE[] = "quorad.cache.index.update.force";
+constexpr char QUORAD_CACHE_GROUP_MEMBERSHIP_VISIBLE_CHECK[] =
+    "quorad.cache.group.membership.visible.check";
 constexpr char QUORAD_VERSION2_COMPATIBLE[] = "quorad.version2.compatible";
 constexpr char QUORAD_USE_TOKENGROUPS[] = "quorad.use.tokengroups";
 constexpr char QUORAD_USE_PAC[] = "quorad.use.pac";
@@ -150,16 +85,10 @@ constexpr char QUORAD_USE_S4U[] = "quorad.use.s4u";
 constexpr char QUORAD_GET_PRIMARYGROUP_MEMBERSHIP[] = "quorad.get.primarygroup.membership";
 constexpr char QUORAD_GET_GROUP_MEMBERSHIP[] = "quorad.get.group.membership";
 constexpr char QUORAD_GET_BUILTIN_MEMBERSHIP[] = "quorad.get.builtin.membership";
-constexpr char QUORAD_HASH_ALLOW[] = "quorad.hash.allow";
-constexpr char QUORAD_HASH_DENY[] = "quorad.hash.deny";
-constexpr char QUORAD_HASH_EXPIRES[] = "quorad.hash.expires";
-constexpr char QUORAD_PREFER_CACHE_VALIDATION[] = "quorad.prefer.cache.validation";
-constexpr char QUORAD_DUMPCORE[] = "quorad.dumpcore";
 constexpr char QUORAD_KRB5_PASSWD_CHECK_S_ADDRESS[] = "quorad.krb5.passwd_check_s_address";
 constexpr char QUORAD_KRB5_USE_ADDRESSES[] = "quorad.krb5.use.addresses";
 constexpr char QUORAD_KRB5_SEND_NETBIOS_NAME[] = "quorad.krb5.send.netbios.name";
 constexpr char QUORAD_KRB5_EXTRA_ADDRESSES[] = "quorad.krb5.extra_addresses";
-constexpr char QUORAD_KRB5_MANAGED_ACCOUNTS[] = "quorad.krb5.managed.accounts";
 constexpr char QUORAD_KRB5_KEYTAB[] = "quorad.krb5.keytab";
 constexpr char QUORAD_KRB5_SERVICE_PRINCIPALS[] = "quorad.krb5.service.principals";
 constexpr char QUORAD_KRB5_TKT_ENCRYPTION_TYPES[] = "quorad.krb5.tkt.encryption.types";
@@ -170,8 +99,6 @@ constexpr char QUORAD_KRB5_PERMITTED_ENCRYPTION_TYPES_STRICT[] =
     "quorad.krb5.permitted.encryption.types.strict";
 constexpr char KRB5_ALLOW_WEAK_CRYPTO[] = "quorad.krb5.allow_weak_crypto";
 constexpr char QUORAD_KRB5_KEYTAB_ENTRIES[] = "quorad.krb5.keytab.entries";
-constexpr char QUORAD_KRB5_KEYTAB_CLEAN_NONFIPS_ENCTYPES[] =
-    "quorad.krb5.keytab.clean.nonfips.enctypes";
 constexpr char QUORAD_GROUP_MEMBERSHIP_SUBGROUP_USNCHECK[] =
     "quorad.group.membership.subgroup.usncheck";
 constexpr char QUORAD_SFU_SCHEMA_FORCE_MSSFU30[] = "quorad.sfu.schema.force.mssfu30";
@@ -179,8 +106,6 @@ constexpr char QUORAD_SCHEMA_EXTENSIONS_SEARCH_ADD_PAGED_CONTROL[] =
     "quorad.schema.extensions.search.add.paged.control";
 constexpr char QUORAD_SCHEMA_EXTENSIONS_SEARCH_SKIP_DISPLAYNAME_FILTER[] =
     "quorad.schema.extensions.search.skip.displayname.filter";
-constexpr char QUORAD_GROUP_IGNORE_BLOCKED_DOMAIN_MEMBERS[] =
-    "quorad.group.ignore.blocked.domain.members";
 constexpr char QUORAD_USER_TRIGGER_GROUP_REFRESH[] = "quorad.user.trigger.group.refresh";
 constexpr char QUORAD_USER_TRIGGER_GROUP_REFRESH_FORCE_EXPIRE[] =
     "quorad.user.trigger.group.refresh.force.expire";
@@ -191,10 +116,6 @@ constexpr char QUORAD_USER_FLUSH_CHANGED_PARENT_GROUPS[] =
 constexpr char QUORAD_KRB5_PRINCIPAL[] = "quorad.krb5.principal";
 constexpr char QUORAD_KRB5_PRINCIPAL_LOWER[] = "quorad.krb5.principal.lower";
 constexpr char QUORAD_KRB5_PASSWORD_CHANGE_INTERVAL[] = "quorad.krb5.password.change.interval";
-constexpr char QUORAD_KRB5_PASSWORD_CHANGE_RANDOM_OFFSET_INTERVAL[] =
-    "quorad.krb5.password.change.random_offset.interval";
-constexpr char QUORAD_KRB5_PASSWORD_CHANGE_SECS_PER_DAY[] =
-    "quorad.krb5.password.change.secs_per_day";
 constexpr char QUORAD_KRB5_PASSWORD_CHANGE_VERIFY_RETRIES[] =
     "quorad.krb5.password.change.verify.retries";
 constexpr char QUORAD_KRB5_PASSWORD_CHANGE_VERIFY_INTERVAL[] =
@@ -221,39 +142,18 @@ constexpr char QUORAD_NEXT_CLOSEST_SITE_LOOKUP_ENABLED[] =
     "quorad.next.closest.site.lookup.enabled";
 constexpr char QUORAD_BINDING_REFRESH_INTERVAL[] = "quorad.binding.refresh.interval";
 constexpr char QUORAD_BINDING_REFRESH_FORCE[] = "quorad.binding.refresh.force";
-constexpr char QUORAD_BINDING_AGING_INTERVAL[] = "quorad.binding.aging.interval";
 constexpr char QUORAD_BINDING_DC_FAILOVER_DELAY[] = "quorad.binding.dc.failover.delay";
 constexpr char QUORAD_BINDING_IDLE_TIME[] = "quorad.binding.idle.time";
-constexpr char QUORAD_UPDATE_OS_INTERVAL[] = "quorad.update.os.interval";
-constexpr char QUORAD_PREVALIDATE_INTERVAL[] = "quorad.prevalidate.interval";
 constexpr char QUORAD_PREVALIDATE_SERVICE[] = "quorad.prevalidate.service";
 constexpr char QUORAD_PREVALIDATE_ALLOW_USERS[] = "quorad.prevalidate.allow.users";
 constexpr char QUORAD_PREVALIDATE_ALLOW_GROUPS[] = "quorad.prevalidate.allow.groups";
 constexpr char QUORAD_PREVALIDATE_DENY_USERS[] = "quorad.prevalidate.deny.users";
 constexpr char QUORAD_PREVALIDATE_DENY_GROUPS[] = "quorad.prevalidate.deny.groups";
-constexpr char QUORAD_AZMAN_REFRESH_INTERVAL[] = "quorad.azman.refresh.interval";
-constexpr char QUORAD_REFRESH_INTERVAL_XR[] = "quorad.refresh.interval.xr";
-constexpr char QUORAD_DYNAMIC_DNS_REFRESH_INTERVAL[] = "quorad.dynamic.dns.refresh.interval";
-constexpr char QUORAD_ALTUPN_UPDATE_INTERVAL[] = "quorad.altupn.update.interval";
-constexpr char QUORAD_WATCH_ENABLED[] = "quorad.watch.enabled";
-constexpr char QUORAD_WATCH_CHECK_TIMEOUT[] = "quorad.watch.check.timeout";
-constexpr char QUORAD_WATCH_CHECK_FREQUENCY[] = "quorad.watch.check.frequency";
 constexpr char QUORAD_WATCH_DEATH_TIMEOUT[] = "quorad.watch.death.timeout";
-constexpr char QUORAD_WATCH_STARTUP_DELAY[] = "quorad.watch.startup.delay";
-constexpr char QUORAD_WATCH_MARKERFILE_CHECK_DELAY[] = "quorad.watch.markerfile.check.delay";
-constexpr char QUORAD_WATCH_RETRY_MAX[] = "quorad.watch.retry.max";
-constexpr char QUORAD_WATCH_FORCE_FLUSH[] = "quorad.watch.force.flush";
-constexpr char QUORAD_WATCH_CACHE_CHECK_TIMEOUT[] = "quorad.watch.cache.check.timeout";
-constexpr char QUORAD_WATCH_CPU_UTILIZATION_INFO_THRESHOLD[] =
-    "quorad.watch.cpu.utilization.info.threshold";
-constexpr char QUORAD_WATCH_CPU_UTILIZATION_WARNING_THRESHOLD[] =
-    "quorad.watch.cpu.utilization.warning.threshold";
 constexpr char QUORAD_CLASSICZONE_AUDITLEVEL[] = "quorad.classiczone.auditlevel";
 constexpr char QUORAD_FORCE_SALT_LOOKUP[] = "quorad.force.salt.lookup";
 constexpr char QUORAD_FETCH_OBJECT_COUNT[] = "quorad.fetch.object.count";
 constexpr char QUORAD_TRANSIENT_CRED_EXPIRATION[] = "quorad.transient.cred.expiration";
-constexpr char QUORAD_CREATE_KRB5_CREDS_PROG_BLACKLIST[] =
-    "quorad.create.krb5.creds.prog.blacklist";
 constexpr char QUORAD_SNTP_ENABLED[] = "quorad.sntp.enabled";
 constexpr char QUORAD_SNTP_POLL[] = "quorad.sntp.poll";
 constexpr char QUORAD_NETLOGON_PACKET_SECURITY_TYPE[] = "quorad.netlogon.packet.security.type";
@@ -264,6 +164,337 @@ constexpr char QUORAD_NETLOGON_CACHE_CONN_TIMEOUT[] = "quorad.netlogon.cache.con
 constexpr char QUORAD_NETLOGON_RETRY_CONNECT_TIMEOUT[] = "quorad.netlogon.retry.connect.timeout";
 constexpr char QUORAD_NETLOGON_BENIGN_ERRORS[] = "quorad.netlogon.benign.errors";
 constexpr char QUORAD_SAMBA_SYNC[] = "quorad.samba.sync";
+constexpr char QUORAD_AUTOEDIT_NSCD[] = "quorad.autoedit.nscd";
+constexpr char QUORAD_AUTOEDIT_NSS[] = "quorad.autoedit.nss";
+constexpr char QUORAD_AUTOEDIT_NSS_XMAPS[] = "quorad.autoedit.nss.xmaps";
+constexpr char QUORAD_AUTOEDIT_PAM[] = "quorad.autoedit.pam";
+constexpr char QUORAD_AUTOEDIT_SLAPD[] = "quorad.autoedit.slapd";
+constexpr char QUORAD_ALTUPNS[] = "quorad.altupns";
+constexpr char QUORAD_DYNAMIC_DNS_ENABLED[] = "quorad.dynamic.dns.enabled";
+constexpr char QUORAD_DYNAMIC_DNS_COMMAND[] = "quorad.dynamic.dns.command";
+constexpr char QUORAD_DYNAMIC_DNS_ERROR_FILE[] = "quorad.dynamic.dns.error_file";
+constexpr char QUORAD_LOCAL_GROUP_FILE[] = "quorad.local.group.file";
+constexpr char QUORAD_ZONE_GROUP_COUNT[] = "quorad.zone.group.count";
+constexpr char QUORAD_ITERATE_PRIVATE_GROUPS[] = "quorad.iterate.private.groups";
+constexpr char QUORAD_OS_VERSION_USE_WIN7PREFIX[] = "quorad.os.version.use.win7prefix";
+constexpr char QUORAD_USER_LOOKUP_DISPLAY[] = "quorad.user.lookup.display";
+constexpr char QUORAD_USER_LOOKUP_CN[] = "quorad.user.lookup.cn";
+constexpr char QUORAD_USER_COMPUTERS[] = "quorad.user.computers";
+constexpr char QUORAD_CUSTOM_ATTRIBUTES[] = "quorad.custom.attributes";
+constexpr char QUORAD_PARSE_NETGROUP[] = "quorad.parse.netgroup";
+constexpr char QUORAD_NETGROUP_AT_REPLACEMENT[] = "quorad.netgroup.at.replacement";
+constexpr char QUORAD_GC_LOCATOR_SHORTCUT[] = "quorad.gc.locator.shortcut";
+constexpr char QUORAD_SERVER_TRY_MAX[] = "quorad.server.try.max";
+constexpr char QUORAD_UNKNOWN_PASSWORD_EXPIRE[] = "quorad.unknown.password.expire";
+constexpr char QUORAD_KRB5_CACHE_RENEWAL_SERVICE_ACCOUNTS[] =
+    "quorad.krb5.cache.renewal.service.accounts";
+constexpr char QUORAD_MFA_ENABLED_OVERRIDE[] = "quorad.mfa.enabled.override";
+constexpr char QUORAD_LEGACYZONE_MFA_ENABLED[] = "quorad.legacyzone.mfa.enabled";
+constexpr char QUORAD_LEGACYZONE_MFA_CLOUDURL[] = "quorad.legacyzone.mfa.cloudurl";
+constexpr char QUORAD_LEGACYZONE_MFA_TENANTID[] = "quorad.legacyzone.mfa.tenantid";
+constexpr char QUORAD_LEGACYZONE_MFA_REQUIRED_USERS[] = "quorad.legacyzone.mfa.required.users";
+constexpr char QUORAD_LEGACYZONE_MFA_REQUIRED_GROUPS[] = "quorad.legacyzone.mfa.required.groups";
+constexpr char QUORAD_LEGACYZONE_MFA_RESCUE_USERS[] = "quorad.legacyzone.mfa.rescue.users";
+constexpr char QUORAD_LEGACYZONE_MFA_BACKGROUND_FETCH_INTERVAL[] =
+    "quorad.legacyzone.mfa.background.fetch.interval";
+constexpr char QUORAD_LOGONHOURS_LOCAL_ENFORCEMENT[] = "quorad.logonhours.local.enforcement";
+constexpr char QUORAD_ITERATION_REFRESH_XR_FORCE[] = "quorad.iteration.refresh.xr.force";
+constexpr char QUORAD_ITERATION_POPULATION_TUNE_OPTION[] =
+    "quorad.iteration.population.tune.option";
+constexpr char QUORAD_XR_LOAD_COMPUTERROLE_ALGORITHM[] = "quorad.xr.load.computerrole.algorithm";
+constexpr char QUORAD_LOCAL_ACCOUNT_MANAGE[] = "quorad.local.account.manage";
+constexpr char QUORAD_LOCAL_ACCOUNT_MANAGE_STRICT[] = "quorad.local.account.manage.strict";
+constexpr char QUORAD_LOCAL_ACCOUNT_NOTIFICATION_CLI[] = "quorad.local.account.notification.cli";
+constexpr char QUORAD_LOCAL_ACCOUNT_NOTIFICATION_CLI_ARG_LENGTH_MAX[] =
+    "quorad.local.account.notification.cli.arg.length.max";
+constexpr char QUORAD_LOCAL_ACCOUNT_USER_PASSWORD_FIELD[] =
+    "quorad.local.account.user.password.field";
+constexpr char QUORAD_LOCAL_ACCOUNT_GROUP_PASSWORD_FIELD[] =
+    "quorad.local.account.group.password.field";
+constexpr char QUORAD_LOCAL_ACCOUNT_UPDATE_INTERVAL[] = "quorad.local.account.update.interval";
+constexpr char QUORAD_LOCAL_ACCOUNT_DISABLED_USER_SHADOW_PREFIX[] =
+    "quorad.local.account.disabled.user.shadow.prefix";
+constexpr char QUORAD_KRB5_SPN_MAPPINGS[] = "quorad.krb5.spn.mappings";
+constexpr char QUORAD_SITEINFO_FOREST[] = "quorad.siteinfo.forest";
+constexpr char QUORAD_USER_NAME_MAX_EXCEED_DISALLOW[] = "quorad.user.name.max.exceed.disallow";
+constexpr char QUORAD_USER_NAME_MAX_OVERRIDE[] = "quorad.user.name.max.override";
+constexpr char QUORAD_TCP_CONNECT_TIMEOUT[] = "quorad.tcp.connect.timeout";
+constexpr char QUORAD_ONE_WAY_X_FOREST_TRUST_FORCE[] = "quorad.one-way.x-forest.trust.force";
+constexpr char QUORAD_KRB5_CCACHE_DIR[] = "quorad.krb5.ccache.dir";
+constexpr char QUORAD_KRB5_CCACHE_DIR_SECURE_USABLE_CHECK[] =
+    "quorad.krb5.ccache.dir.secure.usable.check";
+constexpr char QUORAD_DNS_CACHINGSERVER[] = "quorad.dns.cachingserver";
+constexpr char QUORAD_DNS_CACHE_TIMEOUT[] = "quorad.dns.cache.timeout";
+constexpr char QUORAD_LOCAL_FOREST_ALTUPN_LOOKUP[] = "quorad.local.forest.altupn.lookup";
+constexpr char QUORAD_UNIXNAME_CASE_INSENSITIVE[] = "quorad.unixname.case.insensitive";
+constexpr char QUORAD_VALIDATE_KDC[] = "quorad.validate.kdc";
+
+constexpr char KRB5_SUPPORT_ALT_IDENTITIES[] = "krb5.support.alt.identities";
+constexpr char KRB5_KEYTAB[] = "krb5.keytab";
+constexpr char KRB5_TKT_ENCRYPTION_TYPES[] = "krb5.tkt.encryption.types";
+constexpr char KRB5_CONF_PLUGINS_CCSELECT_DISABLE[] = "krb5.conf.plugins.ccselect.disable";
+constexpr char KRB5_CONF_K5LOGIN_DIRECTORY[] = "krb5.conf.k5login.directory";
+constexpr char KRB5_CONF_KCM_SOCKET_PATH[] = "krb5.conf.kcm.socket.path";
+constexpr char KRB5_CONF_KCM_SOCKET_PATH_SECURE_USABLE_CHECK[] =
+    "krb5.conf.kcm.socket.path.secure.usable.check";
+constexpr char KRB5_FORWARDABLE_USER_TICKETS[] = "krb5.forwardable.user.tickets";
+constexpr char KRB5_CCACHE_TYPE[] = "krb5.ccache_type";
+constexpr char KRB5_GENERATE_KVNO[] = "krb5.generate.kvno";
+constexpr char KRB5_FORCETCP[] = "krb5.forcetcp";
+constexpr char KRB5_UDP_PREFERENCE_LIMIT[] = "krb5.udp.preference.limit";
+constexpr char KRB5_USE_DNS_LOOKUP_KDC[] = "krb5.use.dns.lookup.kdc";
+constexpr char KRB5_USE_DNS_LOOKUP_REALM[] = "krb5.use.dns.lookup.realm";
+constexpr char KRB5_USE_KDC_TIMESYNC[] = "krb5.use.kdc.timesync";
+constexpr char KRB5_CACHE_INFINITE_RENEWAL[] = "krb5.cache.infinite.renewal";
+constexpr char KRB5_VERIFY_CREDENTIALS[] = "krb5.verify.credentials";
+constexpr char KRB5_PAC_VALIDATION[] = "krb5.pac.validation";
+constexpr char KRB5_UNIQUE_CACHE_FILES[] = "krb5.unique.cache.files";
+constexpr char KRB5_CACHE_FILE_NAME_COMPAT[] = "krb5.cache.file.name.compat";
+constexpr char KRB5_CACHE_RENEW_INTERVAL[] = "krb5.cache.renew.interval";
+constexpr char KRB5_CACHE_POSTRENEWAL[] = "krb5.cache.postrenewal";
+constexpr char KRB5_CACHE_RENEW_EXCLUSION[] = "krb5.cache.renew.exclusion";
+constexpr char KRB5_CACHE_CLEAN[] = "krb5.cache.clean";
+constexpr char KRB5_CACHE_CLEAN_EXCLUSION[] = "krb5.cache.clean.exclusion";
+constexpr char KRB5_CACHE_CLEAN_FORCE_MAX[] = "krb5.cache.clean.force.max";
+constexpr char KRB5_CACHE_TYPE[] = "krb5.cache.type";
+constexpr char KRB5_LOGGING_ENABLED[] = "krb5.logging.enabled";
+constexpr char KRB5_CCACHE_UNIXNAMES[] = "krb5.ccache.unixnames";
+constexpr char KRB5_CACHE_INFINITE_RENEWAL_BATCH_USERS[] =
+    "krb5.cache.infinite.renewal.batch.users";
+constexpr char KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS[] =
+    "krb5.cache.infinite.renewal.batch.groups";
+
+constexpr char NSS_SHELL_NOLOGIN[] = "nss.shell.nologin";
+constexpr char NSS_USER_IGNORE_ALL[] = "nss.user.ignore.all";
+constexpr char NSS_USER_IGNORE[] = "nss.user.ignore";
+constexpr char NSS_GROUP_IGNORE[] = "nss.group.ignore";
+constexpr char NSS_UID_IGNORE[] = "nss.uid.ignore";
+constexpr char NSS_GID_IGNORE[] = "nss.gid.ignore";
+constexpr char NSS_SQUASH_ROOT[] = "nss.squash.root";
+constexpr char NSS_NOBODY_USER[] = "nss.nobody.user";
+constexpr char NSS_NOBODY_UID[] = "nss.nobody.uid";
+constexpr char NSS_NOBODY_GID[] = "nss.nobody.gid";
+constexpr char NSS_PASSWD_OVERRIDE[] = "nss.passwd.override";
+constexpr char NSS_GROUP_OVERRIDE[] = "nss.group.override";
+constexpr char NSS_PASSWD_INFO_HIDE[] = "nss.passwd.info.hide";
+constexpr char NSS_PASSWD_HASH[] = "nss.passwd.hash";
+constexpr char NSS_GECOS_ATTRIBUTE[] = "nss.gecos.attribute";
+constexpr char NSS_PASSWD_OVERRIDE_PRIMARY_GROUP_ONLY[] = "nss.passwd.override.primary_group_only";
+constexpr char NSS_PASSWD_OVERRIDE_GID_OVERRIDDEN_IGNORE[] =
+    "nss.passwd.override.gid.overridden.ignore";
+constexpr char NSS_ALIAS_SOURCE[] = "nss.alias.source";
+constexpr char NSS_RUNTIME_VAR_[] = "nss.runtime.var.";
+constexpr char NSS_RUNTIME_DEFAULTVALUE_VAR_[] = "nss.runtime.defaultvalue.var.";
+
+constexpr char DNS_CACHE_TIMEOUT[] = "dns.cache.timeout";
+constexpr char DNS_BLOCK[] = "dns.block";
+constexpr char DNS_SWEEP_PATTERN[] = "dns.sweep.pattern";
+constexpr char DNS_RESWEEP_INTERVAL[] = "dns.resweep.interval";
+constexpr char DNS_DEAD_RESWEEP_INTERVAL[] = "dns.dead.resweep.interval";
+constexpr char DNS_ALIVE_RESWEEP_INTERVAL[] = "dns.alive.resweep.interval";
+constexpr char DNS_TCP_TIMEOUT[] = "dns.tcp.timeout";
+constexpr char DNS_UDP_TIMEOUTS[] = "dns.udp.timeouts";
+constexpr char DNS_SERVERS[] = "dns.servers";
+constexpr char DNS_SEARCH[] = "dns.search";
+constexpr char DNS_CACHE_NEGATIVE[] = "dns.cache.negative";
+constexpr char DNS_STARTUP_SWEEP_COUNT[] = "dns.startup.sweep.count";
+constexpr char DNS_STARTUP_SERVER_SWEEP_COUNT[] = "dns.startup.server.sweep.count";
+constexpr char DNS_QUERY_ALL_SERVERS[] = "dns.query.all.servers";
+constexpr char DNS_CHANGE_CHECK_INTERVAL[] = "dns.change.check.interval";
+constexpr char DNS_ROUTE_CHECK_PORT[] = "dns.route.check.port";
+constexpr char DNS_ROUTE_CHECK_PORT_MAX[] = "dns.route.check.port.max";
+constexpr char DNS_CHECK_ETC_HOSTS[] = "dns.check.etc.hosts";
+constexpr char DNS_DC_[] = "dns.dc.";
+constexpr char DNS_GC_[] = "dns.gc.";
+
+constexpr char DC_FAST_SWEEP_PATTERN[] = "dc.fast.sweep.pattern";
+constexpr char DC_DEEP_SWEEP_PATTERN[] = "dc.deep.sweep.pattern";
+constexpr char DC_DEAD_CACHE_REFRESH[] = "dc.dead.cache.refresh";
+constexpr char DC_LIVE_CACHE_REFRESH[] = "dc.live.cache.refresh";
+constexpr char DC_SPEED_SORT[] = "dc.speed.sort";
+constexpr char DC_PENALTY_TIME[] = "dc.penalty.time";
+
+constexpr char DOMAIN_DEAD_CACHE_REFRESH[] = "domain.dead.cache.refresh";
+constexpr char DOMAIN_LIVE_CACHE_REFRESH[] = "domain.live.cache.refresh";
+
+constexpr char GP_MAPPERS_DOMAIN_REALM_FILE[] = "gp.mappers.domain_realm.file";
+
+constexpr char AUTO_SCHEMA_RIDS[] = "auto.schema.rids";
+constexpr char AUTO_SCHEMA_APPLE_SCHEME[] = "auto.schema.apple_scheme";
+constexpr char AUTO_SCHEMA_FIRST_UID[] = "auto.schema.first.uid";
+constexpr char AUTO_SCHEMA_FIRST_GID[] = "auto.schema.first.gid";
+constexpr char AUTO_SCHEMA_PRIMARY_GID[] = "auto.schema.primary.gid";
+constexpr char AUTO_SCHEMA_SHELL[] = "auto.schema.shell";
+constexpr char AUTO_SCHEMA_HOMEDIR[] = "auto.schema.homedir";
+constexpr char AUTO_SCHEMA_HOMEDIR_ILLEGAL_CHARS[] = "auto.schema.homedir.illegal_chars";
+constexpr char AUTO_SCHEMA_NAME_FORMAT[] = "auto.schema.name.format";
+constexpr char AUTO_SCHEMA_DOMAIN_PREFIX[] = "auto.schema.domain.prefix";
+constexpr char AUTO_SCHEMA_PRIVATE_GROUP[] = "auto.schema.private.group";
+constexpr char AUTO_SCHEMA_ITERATE_CACHE[] = "auto.schema.iterate.cache";
+constexpr char AUTO_SCHEMA_SEARCH_RETURN_MAX[] = "auto.schema.search.return.max";
+constexpr char AUTO_SCHEMA_NAME_LOWER[] = "auto.schema.name.lower";
+constexpr char AUTO_SCHEMA_UNIX_NAME_DISALLOW_CHARS[] = "auto.schema.unix.name.disallow.chars";
+constexpr char AUTO_SCHEMA_SUBSTITUTE_CHARS[] = "auto.schema.substitute.chars";
+constexpr char AUTO_SCHEMA_MAX_UNIX_NAME_LENGTH[] = "auto.schema.max.unix.name.length";
+constexpr char AUTO_SCHEMA_ALLOW_USERS[] = "auto.schema.allow.users";
+constexpr char AUTO_SCHEMA_ALLOW_GROUPS[] = "auto.schema.allow.groups";
+constexpr char AUTO_SCHEMA_GROUPS[] = "auto.schema.groups";
+constexpr char AUTO_SCHEMA_SEARCH_MAP_UNIXNAME_TO_CN[] = "auto.schema.search.map.unixname.to.cn";
+constexpr char AUTO_SCHEMA_SEPARATOR[] = "auto.schema.separator";
+
+constexpr char SMARTCARD_NAME_MAPPING[] = "smartcard.name.mapping";
+
+constexpr char SMARTCARD_PKCS11_MODULE[] = "rhel.smartcard.pkcs11.module";
+
+constexpr char SECEDIT_SYSTEM_ACCESS_MAXIMUMPASSWORDAGE[] =
+    "secedit.system.access.maximumpasswordage";
+constexpr char SECEDIT_SYSTEM_ACCESS_MINIMUMPASSWORDAGE[] =
+    "secedit.system.access.minimumpasswordage";
+constexpr char SECEDIT_SYSTEM_ACCESS_LOCKOUTBADCOUNT[] = "secedit.system.access.lockoutbadcount";
+constexpr char SECEDIT_SYSTEM_ACCESS_LOCKOUTDURATION[] = "secedit.system.access.lockoutduration";
+
+constexpr char SAMBA_BASE_PATH[] = "samba.base.path";
+constexpr char SAMBA_LIBTDB_PATH[] = "samba.libtdb.path";
+constexpr char SAMBA_INTEROP_USELIBTDB[] = "samba.interop.uselibtdb";
+
+constexpr char XR_ENABLED[] = "xr.enabled";
+
+constexpr char AUDITTRAIL_TARGETS[] = "audittrail.targets";
+constexpr char AUDITTRAIL_VELMORA_SUITE_TRUSTED_PATH_MACHINECRED_SKIPSX[] =
+    "audittrail.Velmora_Suite.Trusted_Path.machinecred.skipsx";
+constexpr char AUDITTRAIL[] = "audittrail";
+
+constexpr char LDAP_SEND_TIMEOUT[] = "ldap.send.timeout";
+constexpr char LDAP_RECV_TIMEOUT[] = "ldap.recv.timeout";
+constexpr char LDAP_USE_CONFLICT_FILTER[] = "ldap.use.conflict.filter";
+
+constexpr char OPENLDAP_LOGGING_ENABLED[] = "openldap.logging.enabled";
+constexpr char OPENLDAP_LOGGING_LEVEL[] = "openldap.logging.level";
+
+constexpr char HTTP_PROXY_CRED_FILE_LOCK_RETRY_DELAY[] = "http.proxy.cred.file.lock.retry.delay";
+constexpr char HTTP_PROXY_CRED_FILE_LOCK_RETRY_TOTAL_DELAY[] =
+    "http.proxy.cred.file.lock.retry.total.delay";
+
+constexpr char AUTOEDIT_VIA_BINARY[] = "autoedit.via.binary";
+constexpr char MICROSOFT_PAM_PRIVILEGE_ESCALATION_ENABLED[] =
+    "microsoft.pam.privilege.escalation.enabled";
+constexpr char RPCSEC_SECURITY_LEVEL[] = "rpcsec.security.level";
+constexpr char SMB_NEGOTIATE_SMB2[] = "smb.negotiate.smb2";
+constexpr char ADJUST_OFFSET_TIME[] = "adjust.offset.time";
+constexpr char KSET_FILES_DISABLED[] = "kset.files.disabled";
+constexpr char KSET_[] = "kset.";
+constexpr char QUEUEABLE_RANDOM_DELAY_INTERVAL[] = "queueable.random.delay.interval";
+
+constexpr char AIX_USER_INHERIT_ATTRS[] = "aix.user.inherit.attrs";
+constexpr char AIX_GROUP_INHERIT_ATTRS[] = "aix.group.inherit.attrs";
+
+// Keys of the configuration that only other programs read, by the same names.
+constexpr char PAM_SETENV[] = "pam.setenv";
+constexpr char PAM_PASSWORD_ENTER_MESG[] = "pam.password.enter.mesg";
+constexpr char PAM_PASSWORD_CHANGE_MESG[] = "pam.password.change.mesg";
+constexpr char PAM_PASSWORD_CHANGE_REQUIRED_MESG[] = "pam.password.change.required.mesg";
+constexpr char PAM_PASSWORD_OLD_MESG[] = "pam.password.old.mesg";
+constexpr char PAM_PASSWORD_NEW_MESG[] = "pam.password.new.mesg";
+constexpr char PAM_PASSWORD_CONFIRM_MESG[] = "pam.password.confirm.mesg";
+constexpr char PAM_ACCOUNT_LOCKED_MESG[] = "pam.account.locked.mesg";
+constexpr char PAM_ACCOUNT_EXPIRED_MESG[] = "pam.account.expired.mesg";
+constexpr char PAM_ACCOUNT_DISABLED_MESG[] = "pam.account.disabled.mesg";
+constexpr char PAM_WORKSTATION_DENIED_MESG[] = "pam.workstation.denied.mesg";
+constexpr char PAM_AUTH_FAILURE_MESG[] = "pam.auth.failure.mesg";
+constexpr char PAM_AUTH_CREATE_KRB5_CACHE[] = "pam.auth.create.krb5.cache";
+constexpr char PAM_PASSWORD_NEW_MISMATCH_MESG[] = "pam.password.new.mismatch.mesg";
+constexpr char PAM_PASSWORD_EMPTY_MESG[] = "pam.password.empty.mesg";
+constexpr char PAM_POLICY_VIOLATION_MESG[] = "pam.policy.violation.mesg";
+constexpr char PAM_HOMESKEL_DIR[] = "pam.homeskel.dir";
+constexpr char PAM_TREECOPY_RETRY_DELAY[] = "pam.treecopy.retry.delay";
+constexpr char PAM_HOMEDIR_PERMS[] = "pam.homedir.perms";
+constexpr char PAM_HOMEDIR_PERMS_RECURSIVE[] = "pam.homedir.perms.recursive";
+constexpr char PAM_HOMEDIR_CREATE[] = "pam.homedir.create";
+constexpr char PAM_HOMEDIR_CREATE_MESG[] = "pam.homedir.create.mesg";
+constexpr char PAM_HOMEDIR_CREATE_HOOK[] = "pam.homedir.create.hook";
+constexpr char PAM_HOMEDIR_CREATE_FOLLOW_SYMLINK[] = "pam.homedir.create.follow.symlink";
+constexpr char PAM_PASSWORD_EXPIRY_WARN_MESG[] = "pam.password.expiry.warn.mesg";
+constexpr char PAM_UID_CONFLICT[] = "pam.uid.conflict";
+constexpr char PAM_ACCOUNT_CONFLICT_NAME_MESG[] = "pam.account.conflict.name.mesg";
+constexpr char PAM_ACCOUNT_CONFLICT_UID_MESG[] = "pam.account.conflict.uid.mesg";
+constexpr char PAM_ACCOUNT_CONFLICT_BOTH_MESG[] = "pam.account.conflict.both.mesg";
+constexpr char PAM_QUORAD_DOWN_MESG[] = "pam.quorad.down.mesg";
+constexpr char PAM_CREATE_K5LOGIN[] = "pam.create.k5login";
+constexpr char PAM_MAPUSER_[] = "pam.mapuser.";
+constexpr char PAM_ALLOW_OVERRIDE[] = "pam.allow.override";
+constexpr char PAM_ALLOW_PASSWORD_EXPIRED_ACCESS[] = "pam.allow.password.expired.access";
+constexpr char PAM_ALLOW_PASSWORD_EXPIRED_ACCESS_MESG[] = "pam.allow.password.expired.access.mesg";
+constexpr char PAM_ALLOW_PASSWORD_CHANGE_MESG[] = "pam.allow.password.change.mesg";
+constexpr char PAM_SETCRED_RESPECT_SUFFICIENT[] = "pam.setcred.respect.sufficient";
+constexpr char PAM_SETCRED_SUPPORT_REINITIALIZE[] = "pam.setcred.support.reinitialize";
+constexpr char PAM_SETCRED_SUPPORT_REFRESH[] = "pam.setcred.support.refresh";
+constexpr char PAM_MFA_MODULE_NAME[] = "pam.mfa.module.name";
+constexpr char PAM_MFA_MODULE_OPTIONS[] = "pam.mfa.module.options";
+constexpr char PAM_MFA_PROGRAM_IGNORE[] = "pam.mfa.program.ignore";
+
+constexpr char QUORAD_PAM_NONROOT_SETCRED_ALLOW[] = "quorad.pam.nonroot.setcred.allow";
+constexpr char QUORAD_NTLM_VERSION[] = "quorad.ntlm.version";
+constexpr char QUORAD_NTLM_USE_NETLOGON[] = "quorad.ntlm.use.netlogon";
+constexpr char QUORAD_NTLM_SEND_LM_RESPONSE[] = "quorad.ntlm.send.lm.response";
+constexpr char QUORAD_NTLM_SMB_CONN_TIMEOUT[] = "quorad.ntlm.smb.conn.timeout";
+constexpr char QUORAD_NTLM_ADNTLM_LIST_REFRESH_INTERVAL[] =
+    "quorad.ntlm.adntlm.list.refresh.interval";
+constexpr char QUORAD_SKEIN2_RECEIVE_TIMEOUT[] = "quorad.skein2.receive.timeout";
+constexpr char QUORAD_SKEIN2_SEND_TIMEOUT[] = "quorad.skein2.send.timeout";
+constexpr char ZORVD_SOCKET[] = "quorad.clients.socket";
+constexpr char QUORAD_CLIENTS_SOCKET2[] = "quorad.clients.socket2";
+constexpr char QUORAD_CLIENT_IDLE_TIMEOUT[] = "quorad.client.idle.timeout";
+constexpr char QUORAD_CLIENTS_LISTEN_BACKLOG[] = "quorad.clients.listen.backlog";
+constexpr char QUORAD_CLIENTS_THREADS[] = "quorad.clients.threads";
+constexpr char QUORAD_CLIENTS_THREADS_MAX[] = "quorad.clients.threads.max";
+constexpr char QUORAD_ULIMIT_DATA_SEG_SIZE[] = "quorad.ulimit.data.seg.size";
+constexpr char QUORAD_CLIENTS_THREADS_POLL[] = "quorad.clients.threads.poll";
+constexpr char QUORAD_USE_ALL_CPUS[] = "quorad.use.all.cpus";
+constexpr char QUORAD_MAX_ARENA_NUMBER[] = "quorad.max.arena.number";
+constexpr char QUORAD_CACHE_CHECKUSN[] = "quorad.cache.checkusn";
+constexpr char QUORAD_CACHE_BUFFER_SIZE[] = "quorad.cache.buffer.size";
+constexpr char QUORAD_CACHE_NEGATIVE_LIFETIME[] = "quorad.cache.negative.lifetime";
+constexpr char QUORAD_CACHE_OBJECT_LIFETIME[] = "quorad.cache.object.lifetime";
+constexpr char QUORAD_CACHE_FLUSH_INTERVAL[] = "quorad.cache.flush.interval";
+constexpr char QUORAD_CACHE_FLUSH_INTERVAL_XR[] = "quorad.cache.flush.interval.xr";
+constexpr char QUORAD_CACHE_CLEANUP_INTERVAL[] = "quorad.cache.cleanup.interval";
+constexpr char QUORAD_CACHE_ENCRYPT[] = "quorad.cache.encrypt";
+constexpr char QUORAD_CACHE_ENCRYPTION_TYPE[] = "quorad.cache.encryption.type";
+constexpr char QUORAD_HASH_ALLOW[] = "quorad.hash.allow";
+constexpr char QUORAD_HASH_DENY[] = "quorad.hash.deny";
+constexpr char QUORAD_HASH_EXPIRES[] = "quorad.hash.expires";
+constexpr char QUORAD_PREFER_CACHE_VALIDATION[] = "quorad.prefer.cache.validation";
+constexpr char QUORAD_DUMPCORE[] = "quorad.dumpcore";
+constexpr char QUORAD_KRB5_MANAGED_ACCOUNTS[] = "quorad.krb5.managed.accounts";
+constexpr char QUORAD_KRB5_KEYTAB_CLEAN_NONFIPS_ENCTYPES[] =
+    "quorad.krb5.keytab.clean.nonfips.enctypes";
+constexpr char QUORAD_GROUP_IGNORE_BLOCKED_DOMAIN_MEMBERS[] =
+    "quorad.group.ignore.blocked.domain.members";
+constexpr char QUORAD_KRB5_PASSWORD_CHANGE_RANDOM_OFFSET_INTERVAL[] =
+    "quorad.krb5.password.change.random_offset.interval";
+constexpr char QUORAD_KRB5_PASSWORD_CHANGE_SECS_PER_DAY[] =
+    "quorad.krb5.password.change.secs_per_day";
+constexpr char QUORAD_BINDING_AGING_INTERVAL[] = "quorad.binding.aging.interval";
+constexpr char QUORAD_UPDATE_OS_INTERVAL[] = "quorad.update.os.interval";
+constexpr char QUORAD_PREVALIDATE_INTERVAL[] = "quorad.prevalidate.interval";
+constexpr char QUORAD_AZMAN_REFRESH_INTERVAL[] = "quorad.azman.refresh.interval";
+constexpr char QUORAD_REFRESH_INTERVAL_XR[] = "quorad.refresh.interval.xr";
+constexpr char QUORAD_DYNAMIC_DNS_REFRESH_INTERVAL[] = "quorad.dynamic.dns.refresh.interval";
+constexpr char QUORAD_ALTUPN_UPDATE_INTERVAL[] = "quorad.altupn.update.interval";
+constexpr char QUORAD_WATCH_ENABLED[] = "quorad.watch.enabled";
+constexpr char QUORAD_WATCH_CHECK_TIMEOUT[] = "quorad.watch.check.timeout";
+constexpr char QUORAD_WATCH_CHECK_FREQUENCY[] = "quorad.watch.check.frequency";
+constexpr char QUORAD_WATCH_STARTUP_DELAY[] = "quorad.watch.startup.delay";
+constexpr char QUORAD_WATCH_MARKERFILE_CHECK_DELAY[] = "quorad.watch.markerfile.check.delay";
+constexpr char QUORAD_WATCH_RETRY_MAX[] = "quorad.watch.retry.max";
+constexpr char QUORAD_WATCH_FORCE_FLUSH[] = "quorad.watch.force.flush";
+constexpr char QUORAD_WATCH_CACHE_CHECK_TIMEOUT[] = "quorad.watch.cache.check.timeout";
+constexpr char QUORAD_WATCH_CPU_UTILIZATION_INFO_THRESHOLD[] =
+    "quorad.watch.cpu.utilization.info.threshold";
+constexpr char QUORAD_WATCH_CPU_UTILIZATION_WARNING_THRESHOLD[] =
+    "quorad.watch.cpu.utilization.warning.threshold";
+constexpr char QUORAD_CREATE_KRB5_CREDS_PROG_BLACKLIST[] =
+    "quorad.create.krb5.creds.prog.blacklist";
 constexpr char QUORAD_AUTOEDIT_DSPLUGIN[] = "quorad.autoedit.dsplugin";
 constexpr char QUORAD_AUTOEDIT_ODMODULE[] = "quorad.autoedit.odmodule";
 constexpr char QUORAD_AUTOEDIT_APPLE_ADPLUGIN[] = "quorad.autoedit.apple_adplugin";
@@ -271,34 +502,15 @@ constexpr char QUORAD_MAC_MAP_HOME_TO_USERS[] = "quorad.mac.map.home.to.users";
 constexpr char QUORAD_DISK_CHECK_INTERVAL[] = "quorad.disk.check.interval";
 constexpr char QUORAD_DISK_CHECK_FREE[] = "quorad.disk.check.free";
 constexpr char QUORAD_SFU_DOMAINS[] = "quorad.sfu.domains";
-constexpr char QUORAD_ALTUPNS[] = "quorad.altupns";
-constexpr char QUORAD_DYNAMIC_DNS_ENABLED[] = "quorad.dynamic.dns.enabled";
-constexpr char QUORAD_DYNAMIC_DNS_COMMAND[] = "quorad.dynamic.dns.command";
-constexpr char QUORAD_DYNAMIC_DNS_ERROR_FILE[] = "quorad.dynamic.dns.error_file";
-constexpr char QUORAD_LOCAL_GROUP_FILE[] = "quorad.local.group.file";
 constexpr char QUORAD_LOCAL_GROUP_MERGE[] = "quorad.local.group.merge";
-constexpr char QUORAD_ZONE_GROUP_COUNT[] = "quorad.zone.group.count";
-constexpr char QUORAD_ITERATE_PRIVATE_GROUPS[] = "quorad.iterate.private.groups";
 constexpr char QUORAD_OS_NAME[] = "quorad.os.name";
 constexpr char QUORAD_OS_VERSION[] = "quorad.os.version";
 constexpr char QUORAD_OEM_ID[] = "quorad.oem.id";
-constexpr char QUORAD_OS_VERSION_USE_WIN7PREFIX[] = "quorad.os.version.use.win7prefix";
-constexpr char QUORAD_USER_LOOKUP_DISPLAY[] = "quorad.user.lookup.display";
-constexpr char QUORAD_USER_LOOKUP_CN[] = "quorad.user.lookup.cn";
-constexpr char QUORAD_USER_COMPUTERS[] = "quorad.user.computers";
-constexpr char QUORAD_CUSTOM_ATTRIBUTES[] = "quorad.custom.attributes";
 constexpr char QUORAD_IGNORE_SETGRPSRC[] = "quorad.ignore.setgrpsrc";
-constexpr char QUORAD_PARSE_NETGROUP[] = "quorad.parse.netgroup";
-constexpr char QUORAD_NETGROUP_AT_REPLACEMENT[] = "quorad.netgroup.at.replacement";
-constexpr char QUORAD_GC_LOCATOR_SHORTCUT[] = "quorad.gc.locator.shortcut";
-constexpr char QUORAD_SERVER_TRY_MAX[] = "quorad.server.try.max";
-constexpr char QUORAD_UNKNOWN_PASSWORD_EXPIRE[] = "quorad.unknown.password.expire";
 constexpr char QUORAD_GETSXSTATUS_BYPASS[] = "quorad.getsxstatus.bypass";
 constexpr char QUORAD_SUDO_CLEAR_PASSWD_TIMESTAMP[] = "quorad.sudo.clear.passwd.timestamp";
 constexpr char QUORAD_XRDO_CLEAR_PASSWD_TIMESTAMP[] = "quorad.xrdo.clear.passwd.timestamp";
 constexpr char QUORAD_SUDO_TIMESTAMPDIR[] = "quorad.sudo.timestampdir";
-constexpr char QUORAD_KRB5_CACHE_RENEWAL_SERVICE_ACCOUNTS[] =
-    "quorad.krb5.cache.renewal.service.accounts";
 constexpr char QUORAD_CLOUD_CONNECTOR[] = "quorad.cloud.connector";
 constexpr char QUORAD_CLOUD_IWA_URL[] = "quorad.cloud.iwa.url";
 constexpr char QUORAD_CLOUD_CONNECTOR_SUBNET_PREFERENCE_ENABLED[] =
@@ -309,21 +521,12 @@ constexpr char QUORAD_HTTP_PROXY_SERVER_AUTH_REQUIRED[] = "quorad.http.proxy.ser
 constexpr char QUORAD_HTTP_PROXY_SERVER_AUTH_TYPE[] = "quorad.http.proxy.server.auth.type";
 constexpr char QUORAD_HTTP_PROXY_CRED_EXP_CHK_TIME[] = "quorad.http.proxy.cred.exp.chk.time";
 constexpr char QUORAD_CLOUD_REST_VERSION[] = "quorad.cloud.rest.version";
-constexpr char QUORAD_MFA_ENABLED_OVERRIDE[] = "quorad.mfa.enabled.override";
 constexpr char QUORAD_IWA_SKIP_CERT_VERIFICATION[] = "quorad.iwa.skip.cert.verification";
 constexpr char QUORAD_CLOUD_SKIP_CERT_VERIFICATION[] = "quorad.cloud.skip.cert.verification";
 constexpr char QUORAD_CLOUD_CERT_STORE[] = "quorad.cloud.cert.store";
 constexpr char QUORAD_CLOUD_LOG_PRIVEVENT[] = "quorad.cloud.log.privevent";
 constexpr char QUORAD_MFA_ANALYTICS_PAYLOADS[] = "quorad.mfa.analytics.payloads";
 constexpr char QUORAD_MFA_IGNORE_UUID[] = "quorad.mfa.ignore.uuid";
-constexpr char QUORAD_LEGACYZONE_MFA_ENABLED[] = "quorad.legacyzone.mfa.enabled";
-constexpr char QUORAD_LEGACYZONE_MFA_CLOUDURL[] = "quorad.legacyzone.mfa.cloudurl";
-constexpr char QUORAD_LEGACYZONE_MFA_TENANTID[] = "quorad.legacyzone.mfa.tenantid";
-constexpr char QUORAD_LEGACYZONE_MFA_REQUIRED_USERS[] = "quorad.legacyzone.mfa.required.users";
-constexpr char QUORAD_LEGACYZONE_MFA_REQUIRED_GROUPS[] = "quorad.legacyzone.mfa.required.groups";
-constexpr char QUORAD_LEGACYZONE_MFA_RESCUE_USERS[] = "quorad.legacyzone.mfa.rescue.users";
-constexpr char QUORAD_LEGACYZONE_MFA_BACKGROUND_FETCH_INTERVAL[] =
-    "quorad.legacyzone.mfa.background.fetch.interval";
 constexpr char QUORAD_CLOUD_AUTH_TOKEN_MAX[] = "quorad.cloud.auth.token.max";
 constexpr char QUORAD_CLOUD_AUTH_CONN_MAX[] = "quorad.cloud.auth.conn.max";
 constexpr char QUORAD_CLOUD_CURL_DEBUG[] = "quorad.cloud.curl.debug";
@@ -336,110 +539,28 @@ constexpr char QUORAD_CLOUD_CONNECTOR_LOCAL[] = "quorad.cloud.connector.local";
 constexpr char QUORAD_DEPLOY_REPORT_UPDATE_INTERVAL[] = "quorad.deploy.report.update.interval";
 constexpr char QUORAD_HEARTBEAT_INTERVAL[] = "quorad.heartbeat.interval";
 constexpr char QUORAD_BG_MAIN_INTERVAL[] = "quorad.bg-main.interval";
-constexpr char QUORAD_LOGONHOURS_LOCAL_ENFORCEMENT[] = "quorad.logonhours.local.enforcement";
-constexpr char QUORAD_ITERATION_REFRESH_XR_FORCE[] = "quorad.iteration.refresh.xr.force";
-constexpr char QUORAD_XR_LOAD_COMPUTERROLE_ALGORITHM[] = "quorad.xr.load.computerrole.algorithm";
-constexpr char QUORAD_LOCAL_ACCOUNT_MANAGE[] = "quorad.local.account.manage";
-constexpr char QUORAD_LOCAL_ACCOUNT_MANAGE_STRICT[] = "quorad.local.account.manage.strict";
-constexpr char QUORAD_LOCAL_ACCOUNT_NOTIFICATION_CLI[] = "quorad.local.account.notification.cli";
-constexpr char QUORAD_LOCAL_ACCOUNT_NOTIFICATION_CLI_ARG_LENGTH_MAX[] =
-    "quorad.local.account.notification.cli.arg.length.max";
-constexpr char QUORAD_LOCAL_ACCOUNT_USER_PASSWORD_FIELD[] =
-    "quorad.local.account.user.password.field";
-constexpr char QUORAD_LOCAL_ACCOUNT_GROUP_PASSWORD_FIELD[] =
-    "quorad.local.account.group.password.field";
 constexpr char QUORAD_UPDATE_EXTENDED_ATTRIBUTES_WAIT_MAX[] =
     "quorad.update.extended.attributes.wait.max";
-constexpr char QUORAD_LOCAL_ACCOUNT_UPDATE_INTERVAL[] = "quorad.local.account.update.interval";
-constexpr char QUORAD_LOCAL_ACCOUNT_DISABLED_USER_SHADOW_PREFIX[] =
-    "quorad.local.account.disabled.user.shadow.prefix";
-constexpr char QUORAD_KRB5_SPN_MAPPINGS[] = "quorad.krb5.spn.mappings";
 constexpr char QUORAD_LOGIN_SYSRIGHTS_ALLOW_PASSWORDONLY[] =
     "quorad.login.sysrights.allow.passwordonly";
-constexpr char QUORAD_SITEINFO_FOREST[] = "quorad.siteinfo.forest";
-constexpr char QUORAD_USER_NAME_MAX_EXCEED_DISALLOW[] = "quorad.user.name.max.exceed.disallow";
-constexpr char QUORAD_USER_NAME_MAX_OVERRIDE[] = "quorad.user.name.max.override";
-constexpr char QUORAD_TCP_CONNECT_TIMEOUT[] = "quorad.tcp.connect.timeout";
-constexpr char QUORAD_ONE_WAY_X_FOREST_TRUST_FORCE[] = "quorad.one-way.x-forest.trust.force";
-constexpr char QUORAD_KRB5_CCACHE_DIR[] = "quorad.krb5.ccache.dir";
-constexpr char QUORAD_KRB5_CCACHE_DIR_SECURE_USABLE_CHECK[] =
-    "quorad.krb5.ccache.dir.secure.usable.check";
-constexpr char QUORAD_DNS_CACHINGSERVER[] = "quorad.dns.cachingserver";
-constexpr char QUORAD_LOCAL_FOREST_ALTUPN_LOOKUP[] = "quorad.local.forest.altupn.lookup";
-constexpr char QUORAD_UNIXNAME_CASE_INSENSITIVE[] = "quorad.unixname.case.insensitive";
 
-constexpr char KRB5_SUPPORT_ALT_IDENTITIES[] = "krb5.support.alt.identities";
-constexpr char KRB5_KEYTAB[] = "krb5.keytab";
 constexpr char KRB5_SERVICE_PRINCIPALS[] = "krb5.service.principals";
-constexpr char KRB5_TKT_ENCRYPTION_TYPES[] = "krb5.tkt.encryption.types";
 constexpr char KRB5_KEYTAB_ENTRIES[] = "krb5.keytab.entries";
-constexpr char KRB5_CONF_PLUGINS_CCSELECT_DISABLE[] = "krb5.conf.plugins.ccselect.disable";
-constexpr char KRB5_CONF_K5LOGIN_DIRECTORY[] = "krb5.conf.k5login.directory";
-constexpr char KRB5_CONF_KCM_SOCKET_PATH[] = "krb5.conf.kcm.socket.path";
-constexpr char KRB5_CONF_KCM_SOCKET_PATH_SECURE_USABLE_CHECK[] =
-    "krb5.conf.kcm.socket.path.secure.usable.check";
 constexpr char KRB5_CONFIG_UPDATE[] = "krb5.config.update";
 constexpr char KRB5_CONFIG_UPDATE_FAIL[] = "krb5.config.update.fail";
-constexpr char KRB5_FORWARDABLE_USER_TICKETS[] = "krb5.forwardable.user.tickets";
 constexpr char KRB5_PERMIT_DNS_SPN_LOOKUPS[] = "krb5.permit.dns.spn.lookups";
-constexpr char KRB5_CCACHE_TYPE[] = "krb5.ccache_type";
-constexpr char KRB5_GENERATE_KVNO[] = "krb5.generate.kvno";
-constexpr char KRB5_FORCETCP[] = "krb5.forcetcp";
-constexpr char KRB5_UDP_PREFERENCE_LIMIT[] = "krb5.udp.preference.limit";
-constexpr char KRB5_USE_DNS_LOOKUP_KDC[] = "krb5.use.dns.lookup.kdc";
-constexpr char KRB5_USE_DNS_LOOKUP_REALM[] = "krb5.use.dns.lookup.realm";
-constexpr char KRB5_USE_KDC_TIMESYNC[] = "krb5.use.kdc.timesync";
-constexpr char KRB5_CACHE_INFINITE_RENEWAL[] = "krb5.cache.infinite.renewal";
-constexpr char KRB5_VERIFY_CREDENTIALS[] = "krb5.verify.credentials";
-constexpr char KRB5_PAC_VALIDATION[] = "krb5.pac.validation";
 constexpr char KRB5_ALLOW_WEAK_KEYS[] = "krb5.allow.weak.keys";
-constexpr char KRB5_UNIQUE_CACHE_FILES[] = "krb5.unique.cache.files";
-constexpr char KRB5_CACHE_FILE_NAME_COMPAT[] = "krb5.cache.file.name.compat";
-constexpr char KRB5_CACHE_RENEW_INTERVAL[] = "krb5.cache.renew.interval";
-constexpr char KRB5_CACHE_POSTRENEWAL[] = "krb5.cache.postrenewal";
-constexpr char KRB5_CACHE_RENEW_EXCLUSION[] = "krb5.cache.renew.exclusion";
-constexpr char KRB5_CACHE_CLEAN[] = "krb5.cache.clean";
 constexpr char KRB5_CACHE_CLEAN_INTERVAL[] = "krb5.cache.clean.interval";
 constexpr char KRB5_CACHE_CLEAN_PAM[] = "krb5.cache.clean.pam";
-constexpr char KRB5_CACHE_CLEAN_EXCLUSION[] = "krb5.cache.clean.exclusion";
-constexpr char KRB5_CACHE_CLEAN_FORCE_MAX[] = "krb5.cache.clean.force.max";
-constexpr char KRB5_CACHE_TYPE[] = "krb5.cache.type";
-constexpr char KRB5_LOGGING_ENABLED[] = "krb5.logging.enabled";
-constexpr char KRB5_CCACHE_UNIXNAMES[] = "krb5.ccache.unixnames";
-constexpr char KRB5_CACHE_INFINITE_RENEWAL_BATCH_USERS[] =
-    "krb5.cache.infinite.renewal.batch.users";
-constexpr char KRB5_CACHE_INFINITE_RENEWAL_BATCH_GROUPS[] =
-    "krb5.cache.infinite.renewal.batch.groups";
 
-constexpr char NSS_SHELL_NOLOGIN[] = "nss.shell.nologin";
 constexpr char NSS_SHELL_EMERGENCY_ENABLED[] = "nss.shell.emergency.enabled";
 constexpr char NSS_GROUP_SKIP_MEMBERS[] = "nss.group.skip.members";
-constexpr char NSS_USER_IGNORE_ALL[] = "nss.user.ignore.all";
-constexpr char NSS_USER_IGNORE[] = "nss.user.ignore";
-constexpr char NSS_GROUP_IGNORE[] = "nss.group.ignore";
-constexpr char NSS_UID_IGNORE[] = "nss.uid.ignore";
-constexpr char NSS_GID_IGNORE[] = "nss.gid.ignore";
 constexpr char NSS_PROGRAM_IGNORE[] = "nss.program.ignore";
-constexpr char NSS_SQUASH_ROOT[] = "nss.squash.root";
 constexpr char NSS_MINUID[] = "nss.minuid";
 constexpr char NSS_MINGID[] = "nss.mingid";
-constexpr char NSS_NOBODY_USER[] = "nss.nobody.user";
 constexpr char NSS_NOBODY_GROUP[] = "nss.nobody.group";
-constexpr char NSS_NOBODY_UID[] = "nss.nobody.uid";
-constexpr char NSS_NOBODY_GID[] = "nss.nobody.gid";
-constexpr char NSS_PASSWD_OVERRIDE[] = "nss.passwd.override";
-constexpr char NSS_GROUP_OVERRIDE[] = "nss.group.override";
-constexpr char NSS_PASSWD_INFO_HIDE[] = "nss.passwd.info.hide";
-constexpr char NSS_PASSWD_HASH[] = "nss.passwd.hash";
-constexpr char NSS_GECOS_ATTRIBUTE[] = "nss.gecos.attribute";
 constexpr char NSS_SPLIT_GROUP_MEMBERSHIP[] = "nss.split.group.membership";
 constexpr char NSS_SPECIALCASE_SMBD[] = "nss.specialcase.smbd";
-constexpr char NSS_PASSWD_OVERRIDE_PRIMARY_GROUP_ONLY[] = "nss.passwd.override.primary_group_only";
-constexpr char NSS_PASSWD_OVERRIDE_GID_OVERRIDDEN_IGNORE[] =
-    "nss.passwd.override.gid.overridden.ignore";
-constexpr char NSS_ALIAS_SOURCE[] = "nss.alias.source";
-constexpr char NSS_RUNTIME_VAR_[] = "nss.runtime.var.";
-constexpr char NSS_RUNTIME_DEFAULTVALUE_VAR_[] = "nss.runtime.defaultvalue.var.";
 
 constexpr char LAM_ATTRIBUTES_USER_IGNORE[] = "lam.attributes.user.ignore";
 constexpr char LAM_ATTRIBUTES_GROUP_IGNORE[] = "lam.attributes.group.ignore";
@@ -451,37 +572,9 @@ constexpr char LAM_METHOD_VERSION[] = "lam.method.version";
 constexpr char LAM_ATTRIBUTE_LOGIN_OVERRIDE[] = "lam.attribute.login.override";
 constexpr char LAM_ATTRIBUTE_SYSTEM_OVERRIDE[] = "lam.attribute.system.override";
 
-constexpr char DNS_CACHE_TIMEOUT[] = "dns.cache.timeout";
-constexpr char DNS_BLOCK[] = "dns.block";
-constexpr char DNS_SWEEP_PATTERN[] = "dns.sweep.pattern";
-constexpr char DNS_RESWEEP_INTERVAL[] = "dns.resweep.interval";
-constexpr char DNS_DEAD_RESWEEP_INTERVAL[] = "dns.dead.resweep.interval";
-constexpr char DNS_ALIVE_RESWEEP_INTERVAL[] = "dns.alive.resweep.interval";
 constexpr char DNS_UDP_RETRIES[] = "dns.udp.retries";
 constexpr char DNS_TIMEOUT[] = "dns.timeout";
-constexpr char DNS_TCP_TIMEOUT[] = "dns.tcp.timeout";
-constexpr char DNS_UDP_TIMEOUTS[] = "dns.udp.timeouts";
-constexpr char DNS_SERVERS[] = "dns.servers";
-constexpr char DNS_SEARCH[] = "dns.search";
-constexpr char DNS_CACHE_NEGATIVE[] = "dns.cache.negative";
-constexpr char DNS_STARTUP_SWEEP_COUNT[] = "dns.startup.sweep.count";
-constexpr char DNS_STARTUP_SERVER_SWEEP_COUNT[] = "dns.startup.server.sweep.count";
 constexpr char DNS_SORT[] = "dns.sort";
-constexpr char DNS_QUERY_ALL_SERVERS[] = "dns.query.all.servers";
-constexpr char DNS_CHANGE_CHECK_INTERVAL[] = "dns.change.check.interval";
-constexpr char DNS_ROUTE_CHECK_PORT[] = "dns.route.check.port";
-constexpr char DNS_ROUTE_CHECK_PORT_MAX[] = "dns.route.check.port.max";
-constexpr char DNS_CHECK_ETC_HOSTS[] = "dns.check.etc.hosts";
-
-constexpr char DC_FAST_SWEEP_PATTERN[] = "dc.fast.sweep.pattern";
-constexpr char DC_DEEP_SWEEP_PATTERN[] = "dc.deep.sweep.pattern";
-constexpr char DC_DEAD_CACHE_REFRESH[] = "dc.dead.cache.refresh";
-constexpr char DC_LIVE_CACHE_REFRESH[] = "dc.live.cache.refresh";
-constexpr char DC_SPEED_SORT[] = "dc.speed.sort";
-constexpr char DC_PENALTY_TIME[] = "dc.penalty.time";
-
-constexpr char DOMAIN_DEAD_CACHE_REFRESH[] = "domain.dead.cache.refresh";
-constexpr char DOMAIN_LIVE_CACHE_REFRESH[] = "domain.live.cache.refresh";
 
 constexpr char GP_MAPPERS_UMASK[] = "gp.mappers.umask";
 constexpr char GP_MAPPERS_RUNMAPPERS[] = "gp.mappers.runmappers";
@@ -491,7 +584,6 @@ constexpr char GP_MAPPERS_USER[] = "gp.mappers.user";
 constexpr char GP_MAPPERS_DIRECTORY_MACHINE[] = "gp.mappers.directory.machine";
 constexpr char GP_MAPPERS_DIRECTORY_USER[] = "gp.mappers.directory.user";
 constexpr char GP_MAPPERS_ERROR_FILE[] = "gp.mappers.error_file";
-constexpr char GP_MAPPERS_DOMAIN_REALM_FILE[] = "gp.mappers.domain_realm.file";
 constexpr char GP_REG_DIRECTORY_MACHINE[] = "gp.reg.directory.machine";
 constexpr char GP_REG_DIRECTORY_USER[] = "gp.reg.directory.user";
 constexpr char GP_REFRESH_DISABLE[] = "gp.refresh.disable";
@@ -521,51 +613,18 @@ constexpr char MAC_SMARTCARD_LOGIN_FORCE[] = "mac.smartcard.login.force";
 constexpr char MAC_GROUP_MEMBERSHIP_EXPANSION[] = "mac.group.membership.expansion";
 constexpr char MAC_GROUP_NAME_PREPEND_NTLM_DOMAIN[] = "mac.group.name.prepend.ntlm.domain";
 
-constexpr char AUTO_SCHEMA_RIDS[] = "auto.schema.rids";
-constexpr char AUTO_SCHEMA_APPLE_SCHEME[] = "auto.schema.apple_scheme";
-constexpr char AUTO_SCHEMA_FIRST_UID[] = "auto.schema.first.uid";
-constexpr char AUTO_SCHEMA_FIRST_GID[] = "auto.schema.first.gid";
-constexpr char AUTO_SCHEMA_PRIMARY_GID[] = "auto.schema.primary.gid";
-constexpr char AUTO_SCHEMA_SHELL[] = "auto.schema.shell";
-constexpr char AUTO_SCHEMA_HOMEDIR[] = "auto.schema.homedir";
-constexpr char AUTO_SCHEMA_HOMEDIR_ILLEGAL_CHARS[] = "auto.schema.homedir.illegal_chars";
 constexpr char AUTO_SCHEMA_USE_ADHOMEDIR[] = "auto.schema.use.adhomedir";
 constexpr char AUTO_SCHEMA_REMOTE_FILE_SERVICE[] = "auto.schema.remote.file.service";
-constexpr char AUTO_SCHEMA_NAME_FORMAT[] = "auto.schema.name.format";
-constexpr char AUTO_SCHEMA_DOMAIN_PREFIX[] = "auto.schema.domain.prefix";
-constexpr char AUTO_SCHEMA_PRIVATE_GROUP[] = "auto.schema.private.group";
-constexpr char AUTO_SCHEMA_ITERATE_CACHE[] = "auto.schema.iterate.cache";
-constexpr char AUTO_SCHEMA_SEARCH_RETURN_MAX[] = "auto.schema.search.return.max";
-constexpr char AUTO_SCHEMA_NAME_LOWER[] = "auto.schema.name.lower";
-constexpr char AUTO_SCHEMA_UNIX_NAME_DISALLOW_CHARS[] = "auto.schema.unix.name.disallow.chars";
-constexpr char AUTO_SCHEMA_SUBSTITUTE_CHARS[] = "auto.schema.substitute.chars";
-constexpr char AUTO_SCHEMA_MAX_UNIX_NAME_LENGTH[] = "auto.schema.max.unix.name.length";
-constexpr char AUTO_SCHEMA_ALLOW_USERS[] = "auto.schema.allow.users";
-constexpr char AUTO_SCHEMA_ALLOW_GROUPS[] = "auto.schema.allow.groups";
-constexpr char AUTO_SCHEMA_GROUPS[] = "auto.schema.groups";
-constexpr char AUTO_SCHEMA_SEARCH_MAP_UNIXNAME_TO_CN[] = "auto.schema.search.map.unixname.to.cn";
 
-constexpr char SMARTCARD_NAME_MAPPING[] = "smartcard.name.mapping";
 constexpr char SMARTCARD_PIN_CACHING_DISABLE[] = "smartcard.pin.caching.disable";
 constexpr char SMARTCARD_LOGIN_SERVICE_ACCOUNTS[] = "smartcard.login.service.accounts";
 constexpr char SMARTCARD_ALLOW_NOEKU[] = "smartcard.allow.noeku";
 constexpr char SMARTCARD_CHECK_KDC_EKU[] = "smartcard.check.kdc.eku";
 
-constexpr char SMARTCARD_PKCS11_MODULE[] = "rhel.smartcard.pkcs11.module";
-
 constexpr char SECEDIT_SYSTEM_ACCESS_LOCKOUT_ALLOWOFFLINELOGIN[] =
     "secedit.system.access.lockout.allowofflinelogin";
-constexpr char SECEDIT_SYSTEM_ACCESS_MAXIMUMPASSWORDAGE[] =
-    "secedit.system.access.maximumpasswordage";
-constexpr char SECEDIT_SYSTEM_ACCESS_MINIMUMPASSWORDAGE[] =
-    "secedit.system.access.minimumpasswordage";
-constexpr char SECEDIT_SYSTEM_ACCESS_LOCKOUTBADCOUNT[] = "secedit.system.access.lockoutbadcount";
-constexpr char SECEDIT_SYSTEM_ACCESS_LOCKOUTDURATION[] = "secedit.system.access.lockoutduration";
 
-constexpr char SAMBA_BASE_PATH[] = "samba.base.path";
 constexpr char SAMBA_VERSION[] = "samba.version";
-constexpr char SAMBA_LIBTDB_PATH[] = "samba.libtdb.path";
-constexpr char SAMBA_INTEROP_USELIBTDB[] = "samba.interop.uselibtdb";
 
 constexpr char SKEIN_CONNECT_TIMEOUT[] = "skein.connect.timeout";
 constexpr char SKEIN_TIMEOUT[] = "skein.timeout";
@@ -585,7 +644,6 @@ constexpr char GRELT_PASSWORD_CHANGE_PERM_MESG[] = "grelt.password.change.perm.m
 constexpr char GRELT_ACCOUNT_DISABLED_MESG[] = "grelt.account.disabled.mesg";
 constexpr char GRELT_ACCOUNT_INVALID_MESG[] = "grelt.account.invalid.mesg";
 
-constexpr char XR_ENABLED[] = "xr.enabled";
 constexpr char XR_XRDO_LOCATION[] = "xr.xrdo.location";
 constexpr char XR_XRSH_LOCATION[] = "xr.xrsh.location";
 
@@ -595,17 +653,7 @@ constexpr char CLI_HOOK_[] = "cli.hook.";
 constexpr char CLI_HOOK_TIMEOUT[] = "cli.hook.timeout";
 constexpr char CLI_HOOK_PURGELL_CACHE[] = "cli.hook.purgell.cache";
 
-constexpr char AUDITTRAIL_TARGETS[] = "audittrail.targets";
 constexpr char AUDITTRAIL_XR_COMMAND_WITH_ARGS[] = "audittrail.xr.command.with.args";
-constexpr char AUDITTRAIL_VELMORA_SUITE_TRUSTED_PATH_MACHINECRED_SKIPSX[] =
-    "audittrail.Velmora_Suite.Trusted_Path.machinecred.skipsx";
-
-constexpr char LDAP_SEND_TIMEOUT[] = "ldap.send.timeout";
-constexpr char LDAP_RECV_TIMEOUT[] = "ldap.recv.timeout";
-constexpr char LDAP_USE_CONFLICT_FILTER[] = "ldap.use.conflict.filter";
-
-constexpr char OPENLDAP_LOGGING_ENABLED[] = "openldap.logging.enabled";
-constexpr char OPENLDAP_LOGGING_LEVEL[] = "openldap.logging.level";
 
 constexpr char ZONQUILL_TCP_TIMEOUT[] = "zonquill.tcp.timeout";
 constexpr char ZONQUILL_WAIT_TIME[] = "zonquill.wait.time";
@@ -613,29 +661,15 @@ constexpr char ZONQUILL_WAIT_TIME[] = "zonquill.wait.time";
 constexpr char SELINUX_LIB_NAME[] = "selinux.lib.name";
 constexpr char SELINUX_LIB_PATH[] = "selinux.lib.path";
 
-constexpr char HTTP_PROXY_CRED_FILE_LOCK_RETRY_DELAY[] = "http.proxy.cred.file.lock.retry.delay";
-constexpr char HTTP_PROXY_CRED_FILE_LOCK_RETRY_TOTAL_DELAY[] =
-    "http.proxy.cred.file.lock.retry.total.delay";
-
-constexpr char AUTOEDIT_VIA_BINARY[] = "autoedit.via.binary";
-constexpr char MICROSOFT_PAM_PRIVILEGE_ESCALATION_ENABLED[] =
-    "microsoft.pam.privilege.escalation.enabled";
 constexpr char ZONE_NAME[] = "zone.name";
-constexpr char RPCSEC_SECURITY_LEVEL[] = "rpcsec.security.level";
-constexpr char SMB_NEGOTIATE_SMB2[] = "smb.negotiate.smb2";
 constexpr char LDAPPROXY_RFC2307[] = "ldapproxy.rfc2307";
-constexpr char ADJUST_OFFSET_TIME[] = "adjust.offset.time";
 constexpr char WARDEL_CERT_DIR[] = "wardel.cert.dir";
 constexpr char NISMAP_DN[] = "nismap.dn";
-constexpr char KSET_FILES_DISABLED[] = "kset.files.disabled";
 constexpr char TOKEND_PIV_PIN_CACHE_TIMEOUT[] = "tokend.piv.pin_cache_timeout";
 constexpr char FIPS_MODE_ENABLE[] = "fips.mode.enable";
 constexpr char CERT_DOMAINTRUST_CHECK[] = "cert.domaintrust.check";
 constexpr char CORVAX_PRESERVE_EXECUTION_BITS[] = "corvax.preserve.execution.bits";
-constexpr char QUEUEABLE_RANDOM_DELAY_INTERVAL[] = "queueable.random.delay.interval";
 
-constexpr char AIX_USER_INHERIT_ATTRS[] = "aix.user.inherit.attrs";
-constexpr char AIX_GROUP_INHERIT_ATTRS[] = "aix.group.inherit.attrs";
 constexpr char AIX_AUTH1[] = "aix.auth1";
 constexpr char AIX_AUTH2[] = "aix.auth2";
 constexpr char AIX_REGISTRY[] = "aix.registry";

@@ -1,6 +1,6 @@
 #include "base/host/ldap_config.h"
 
-#include "base/foundation/further_keys.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/host/config_scripts.h"

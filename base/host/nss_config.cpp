@@ -7,7 +7,7 @@
 
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
-#include "base/foundation/further_keys.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"

@@ -4,7 +4,6 @@
 #include "base/dns/query.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
-#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/text.h"

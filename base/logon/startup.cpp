@@ -2,7 +2,6 @@
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/feature.h"
-#include "base/foundation/further_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/logon/outcome.h"

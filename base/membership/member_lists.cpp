@@ -11,7 +11,7 @@
 #include "base/domains/closed_domains.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
-#include "base/foundation/further_keys.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/membership/batches.h"
