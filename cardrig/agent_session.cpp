@@ -75,8 +75,7 @@ SamAccount GetSamAccountName(const std::string& name) {
             LOG(accountLogger, DEBUG, "The user is empty\n");
             return {};
         }
-        account = {user.getString(PN::AD_SAMACCOUNTNAME),
-                   user.attributeExists(PN::ZORV_UNIXNAME, true)};
+        account = {user.getString(PN::AD_SAMACCOUNTNAME), user.hasValue(PN::ZORV_UNIXNAME)};
     } catch (const std::exception& e) {
         LOG(accountLogger, DEBUG, "Exception seen: %s\n", e.what());
     }

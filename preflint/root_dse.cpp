@@ -28,7 +28,7 @@ constexpr struct {
 
 bool lacksFunctionalLevels(const ADObject& object) {
     return std::ranges::none_of(
-        LEVELS, [&](const auto& level) { return object.attributeExists(level.attribute, true); });
+        LEVELS, [&](const auto& level) { return object.hasValue(level.attribute); });
 }
 
 std::string functionalLevelText(const ADObject& object, const char* attribute) {

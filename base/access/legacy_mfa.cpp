@@ -73,7 +73,7 @@ bool mayBeInGroups(const ADObject& user, const ValueList& groups, CacheOps ops) 
             getUnixName(user).c_str());
         return true;
     }
-    if (!user.attributeExists(PN::ZORV_GROUPSIDLIST, true)) {
+    if (!user.hasValue(PN::ZORV_GROUPSIDLIST)) {
         LOG(logger, DEBUG, "User %s has no group.", getUnixName(user).c_str());
         return false;
     }

@@ -30,7 +30,7 @@ namespace {
 LogCategory logger("daemon.nss_utils");
 
 bool isPrimaryGroup(const ADObject& group, const ADObject& user) {
-    const bool originalGid = group.attributeExists(PN::ZORV_OVERRIDDENID, true) &&
+    const bool originalGid = group.hasValue(PN::ZORV_OVERRIDDENID) &&
                              Props().getBool(PN::NSS_PASSWD_OVERRIDE_GID_OVERRIDDEN_IGNORE, false);
     const auto gid = getUnixId(group, originalGid ? PN::ZORV_OVERRIDDENID : PN::ZORV_GID);
     return gid && gid == getUnixId(user, PN::ZORV_GID);

@@ -58,7 +58,7 @@ bool makeHarmless(const ADObject& object, std::initializer_list<const char*> ids
 }
 
 bool admitUser(const ADObject& user, CacheOps ops) {
-    if (!user.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if (!user.hasValue(PN::ZORV_UNIXNAME)) return false;
     // The caller has cached the user's zone data, but not the groups that the checks may need.
     if (has(ops, CacheOps::cacheOnly)) ops = defaultOps;
     // The checks may fetch the user's groups, which must not decide the shell ahead of them.

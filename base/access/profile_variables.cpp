@@ -51,7 +51,7 @@ std::string primaryGroupName(const ADObject& user, CacheOps ops) {
     if (gid == PRIVATE_GROUP_GID) return user.getString(PN::ZORV_UNIXNAME);
     if (gid) {
         const ADObject group = findGroupByGID(*gid, PrivateGroups::exclude, ops);
-        if (isUsable(group) && group.attributeExists(PN::ZORV_UNIXNAME, true))
+        if (isUsable(group) && group.hasValue(PN::ZORV_UNIXNAME))
             return group.getString(PN::ZORV_UNIXNAME);
         if (const auto localName = localGroupNameByGid(*gid)) return *localName;
     }
@@ -111,7 +111,7 @@ void expandUserProfile(const ADObject& user, CacheOps ops) {
     if (category != PN::AD_CATEGORY_PERSON && category != PN::AD_LOCALUSER) return;
     if (!loadedZoneHierarchy()->isHierarchical()) return;
 
-    const bool hasGecos = user.attributeExists(PN::ZORV_GECOS, true);
+    const bool hasGecos = user.hasValue(PN::ZORV_GECOS);
     for (const char* field : {PN::ZORV_HOMEDIRECTORY, PN::ZORV_GECOS, PN::ZORV_LOGINSHELL})
         user[field] = doExpansion(user, user.getString(field), ops);
     // An empty GECOS field would be filled with the user's display name later on.

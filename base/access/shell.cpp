@@ -98,7 +98,7 @@ bool needsRestrictedShell(const ADObject& user) {
 
 // Gives the user back the shell of the profile, from which each decision starts.
 void restoreShell(const ADObject& user) {
-    if (!user.attributeExists(PN::ZORV_USERREALSHELL, true)) return;
+    if (!user.hasValue(PN::ZORV_USERREALSHELL)) return;
     user[PN::ZORV_LOGINSHELL] = user.getString(PN::ZORV_USERREALSHELL);
     user.erase(PN::ZORV_USERREALSHELL);
 }
@@ -119,7 +119,7 @@ void applyRestriction(const ADObject& user, bool restricted) {
 }
 
 void setShellImpl(const ADObject& user, CacheOps ops) {
-    if (!user.attributeExists(PN::ZORV_UNIXNAME, true)) return;
+    if (!user.hasValue(PN::ZORV_UNIXNAME)) return;
     if (!isUserVisible(user, ops)) {
         LOG(logger, DEBUG, "User(%s) is not visible, erase unixname, uid and gid.",
             user.dn().c_str());
@@ -129,8 +129,7 @@ void setShellImpl(const ADObject& user, CacheOps ops) {
     restoreShell(user);
     if (lacksLoginRights(user) || refusedByPamLists(user))
         return replaceShell(user, noLoginShell());
-    if (!user.attributeExists(PN::ZORV_LOGINSHELL, true))
-        user[PN::ZORV_LOGINSHELL] = noLoginShell();
+    if (!user.hasValue(PN::ZORV_LOGINSHELL)) user[PN::ZORV_LOGINSHELL] = noLoginShell();
     applyRestriction(user, needsRestrictedShell(user));
 }
 

@@ -115,7 +115,7 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
             getUnixName(user).c_str());
     fetchGroups(user, ops);
     // The groups of a user from behind a one-way trust come only with the user's first logon.
-    if (groupsAreKnown(user) || user.attributeExists(PN::ZORV_FAKEOBJECT, true)) return true;
+    if (groupsAreKnown(user) || user.hasValue(PN::ZORV_FAKEOBJECT)) return true;
     throw BaseException(VS("User (%s) group membership was not updated after fetchGroups; "
                            "connection might not be healthy",
                            getUnixName(user).c_str()),
@@ -220,8 +220,7 @@ void getUserAccess(const ADObject& user, CacheOps ops) {
 }
 
 bool hasAccessDecision(const ADObject& user) {
-    return user.attributeExists(PN::ZORV_ZONEVISIBLE, true) &&
-           user.attributeExists(PN::ZORV_SYSRIGHTS, true);
+    return user.hasValue(PN::ZORV_ZONEVISIBLE) && user.hasValue(PN::ZORV_SYSRIGHTS);
 }
 
 bool hasLoginRights(const ADObject& user) {

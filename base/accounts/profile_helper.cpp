@@ -87,7 +87,7 @@ bool LocalAccountObjectHelper::hasRequiredAttrs(const ADObject& object) {
 std::string LocalAccountObjectHelper::missingRequiredAttrs(const ADObject& object) {
     std::string missing;
     for (const std::string& name : m_required)
-        if (!object.attributeExists(name, true)) missing += " " + name;
+        if (!object.hasValue(name)) missing += " " + name;
     return missing;
 }
 

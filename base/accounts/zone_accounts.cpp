@@ -132,7 +132,7 @@ std::map<std::string, std::string> setupExtendedAttrsEx(const ADObject& profile,
                                                         const ExtAttrMap& attributes) {
     std::map<std::string, std::string> values;
     for (const ExtAttrMap::Entry& entry : attributes)
-        if (profile.attributeExists(entry.attribute, true))
+        if (profile.hasValue(entry.attribute))
             values.emplace(entry.attribute, entry.listValued
                                                 ? joinStrings(profile[entry.attribute], ",")
                                                 : profile.getString(entry.attribute));

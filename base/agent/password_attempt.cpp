@@ -29,8 +29,8 @@ constexpr unsigned USE_DES_KEY_ONLY = 0x200000;
 
 // Throws when the account is such that no usable keytab could be written for the new password.
 void checkComputer(const ADObject& computer) {
-    if (!computer.attributeExists(PN::AD_SERVICEPRINCIPALNAME, /*withValue=*/true) ||
-        !computer.attributeExists(PN::AD_SAMACCOUNTNAME, /*withValue=*/true))
+    if (!computer.hasValue(PN::AD_SERVICEPRINCIPALNAME) ||
+        !computer.hasValue(PN::AD_SAMACCOUNTNAME))
         throw BaseException("Missing computer attributes (SPN or Name) needed to write the keytab",
                             result::INVALID_HOST_NAME);
     if (computer.getUInt(PN::AD_USERACCOUNTCONTROL, 0) & USE_DES_KEY_ONLY)

@@ -156,7 +156,7 @@ SID primaryGroupOf(const ADObject& user) {
 
 bool isPrimaryGroupNestedIn(const ADObject& group, const ADObject& user) {
     if (!countsNestedPrimaryGroups() || group[PN::ZORV_SUBGROUPS].empty() ||
-        !user.attributeExists(PN::AD_PRIMARYGROUPID, true))
+        !user.hasValue(PN::AD_PRIMARYGROUPID))
         return false;
     const ADObject primary = find(primaryGroupOf(user), *getGroupAttributes(), defaultOps);
     return isUsable(primary) && hasValue(group, PN::ZORV_SUBGROUPS, primary.dn());
@@ -204,7 +204,7 @@ bool isListed(const ADObject& account, ScopeKind kind, const ValueList& names, C
 // Prepares `account` and passes it to `observer`. Returns whether the account has a Unix identity.
 bool admit(const ADObject& account, const ExtSchema::PopulateObserver& observer) {
     const ADObject prepared = ensureRequiredAttributes(account, defaultOps);
-    if (prepared.isNull() || !prepared.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if (prepared.isNull() || !prepared.hasValue(PN::ZORV_UNIXNAME)) return false;
     if (observer) observer(prepared);
     return true;
 }

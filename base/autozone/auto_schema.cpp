@@ -44,8 +44,7 @@ ADObject AutoSchema::fetchExtension(const ADObject& target, const ADBindPtr&, Ca
     const std::string category = target.category();
     if (!isAccountCategory(category)) return target;
     // A contact is a person too.
-    if (!target.attributeExists(PN::AD_SAMACCOUNTNAME, true) || target.sid().empty())
-        return nullptr;
+    if (!target.hasValue(PN::AD_SAMACCOUNTNAME) || target.sid().empty()) return nullptr;
     return category == AD_COMPUTER_CATEGORY || allowLists().isObjectAllowed(target, ops) ? target
                                                                                          : nullptr;
 }
@@ -60,7 +59,7 @@ void AutoSchema::loadAttributes(const ADObject&, const ADObject& target) {
         return;
     }
     loadTargetAttributes(target);
-    if (!target.attributeExists(PN::AD_SAMACCOUNTNAME, true))
+    if (!target.hasValue(PN::AD_SAMACCOUNTNAME))
         throw BaseException(target.dn() + " has no samAccountName", result::BAD_DATA);
     if (category != AD_COMPUTER_CATEGORY) m_identities.derive(target);
 }

@@ -52,7 +52,7 @@ std::vector<std::string> listedDomains() {
 }
 
 bool isListed(const ADObject& account) {
-    if (!isUsable(account) || !account.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if (!isUsable(account) || !account.hasValue(PN::ZORV_UNIXNAME)) return false;
     if (account.category() != AD_GROUP_CATEGORY) return !accountDisabled(account);
     return hasGroups() && account.getString(PN::AD_DISPLAYNAME) != "zone_nis_servers";
 }

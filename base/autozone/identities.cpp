@@ -82,7 +82,7 @@ std::optional<uint32_t> applePrimaryGid(const ADObject& user, uint32_t rid) {
 }
 
 std::optional<uint32_t> gidOfPrimaryGroup(const ADObject& user) {
-    if (!user.attributeExists(PN::AD_PRIMARYGROUPID, true))
+    if (!user.hasValue(PN::AD_PRIMARYGROUPID))
         return unsignedSetting(PN::NSS_NOBODY_GID, DEFAULT_NOBODY_GID);
     const uint32_t rid = user[PN::AD_PRIMARYGROUPID].toUInt();
     const IdScheme scheme = getIdScheme();
@@ -116,7 +116,7 @@ std::optional<uint32_t> primaryGid(const ADObject& user, uint32_t uid) {
 std::string primaryGroupName(const std::string& user, uint32_t gid) {
     if (hasPrivateGroups()) return user;
     const ADObject group = findGroupByGID(gid, PrivateGroups::exclude);
-    if (isUsable(group) && group.attributeExists(PN::ZORV_UNIXNAME, true))
+    if (isUsable(group) && group.hasValue(PN::ZORV_UNIXNAME))
         return group.getString(PN::ZORV_UNIXNAME);
     if (const auto local = localGroupNameByGid(gid)) return *local;
     LOG(logger, INFO,

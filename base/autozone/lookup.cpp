@@ -148,7 +148,7 @@ ADObjectList AutoSchema::getExtensionObjects(const std::vector<std::string>& nam
     for (const ADObject& found :
          searchThrough(binding ? binding : dcBinding(),
                        {.filter = filter, .attributes = *getUserAndGroupAttributes()}, ops))
-        if (found.attributeExists(PN::ZORV_UNIXNAME, true))
+        if (found.hasValue(PN::ZORV_UNIXNAME))
             accounts.push_back(found);
         else
             LOG(logger, DEBUG, "SIDs %s disallowed in AutoZone.", found.sid().toMSString().c_str());

@@ -256,7 +256,7 @@ bool cachedAttributesCover(const ADObject& cached, const AttributeList& requeste
         if (const AttrList list = id <= LAST_BUILTIN_ID ? registry().get(AttrListId{id}) : nullptr)
             read.insert(list->begin(), list->end());
     return !requested.empty() && std::ranges::all_of(requested, [&](const std::string& name) {
-        return name.starts_with('_') || read.contains(name) || cached.attributeExists(name, true);
+        return name.starts_with('_') || read.contains(name) || cached.hasValue(name);
     });
 }
 

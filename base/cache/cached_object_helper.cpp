@@ -22,7 +22,7 @@ std::vector<SID> formerSids(const ADObject& object) {
 
 std::vector<std::string> keysOf(const ADObject& object) {
     std::vector<std::string> keys;
-    if (object.attributeExists(PN::ZORV_ALTKEY, true)) return keys;
+    if (object.hasValue(PN::ZORV_ALTKEY)) return keys;
     const std::string dn = object.getString(PN::ZORV_DN);
     if (!dn.empty() && CachedObjectHelper::isIndexableDn(dn)) keys.push_back(lower(dn));
     // A foreign security principal has the SID of a user in another forest. That SID must keep

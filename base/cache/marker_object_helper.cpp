@@ -24,12 +24,12 @@ Guid MarkerObjectHelper::getMarkerGuid(std::string_view key, Create create) {
 }
 
 void MarkerObjectHelper::index(const ADObject& marker) {
-    if (marker.attributeExists(PN::ZORV_ZORVLDAPFILTER, true))
+    if (marker.hasValue(PN::ZORV_ZORVLDAPFILTER))
         m_searchIndex.put(marker.getString(PN::ZORV_ZORVLDAPFILTER), cacheKey(marker));
 }
 
 void MarkerObjectHelper::clearIndexes(const ADObject& marker) {
-    if (marker.attributeExists(PN::ZORV_ZORVLDAPFILTER, true))
+    if (marker.hasValue(PN::ZORV_ZORVLDAPFILTER))
         m_searchIndex.erase(marker.getString(PN::ZORV_ZORVLDAPFILTER), cacheKey(marker));
 }
 

@@ -85,7 +85,7 @@ void mergeCachedCopy(const ADObject& fresh, const ADObject& previous) {
     AttributeList gone = {PN::AD_MSDS_RESULTANTPSO, PN::AD_MSDS_OPERATIONSFORAZTASKBL,
                           PN::AD_MANAGEDBY};
     std::erase_if(gone, [&](const std::string& name) {
-        return !previous.attributeExists(name) || fresh.attributeExists(name, true) ||
+        return !previous.attributeExists(name) || fresh.hasValue(name) ||
                !cachedAttributesCover(fresh, {name});
     });
     fresh.merge(previous);
@@ -249,9 +249,9 @@ void completeUser(const ADObject& user, CacheOps ops) {
 }
 
 void renewShell(const ADObject& user, CacheOps ops) {
-    if (threadWork().defersShells() || !user.attributeExists(PN::ZORV_SYSRIGHTS, true)) return;
+    if (threadWork().defersShells() || !user.hasValue(PN::ZORV_SYSRIGHTS)) return;
     // Copies that an earlier version has stored have only the expiry time of the whole object.
-    const bool hasOwnTime = user.attributeExists(SHELL_EXPIRE_TIME_ATTRIBUTE, true);
+    const bool hasOwnTime = user.hasValue(SHELL_EXPIRE_TIME_ATTRIBUTE);
     const time_t end =
         user.getUnixTime(hasOwnTime ? SHELL_EXPIRE_TIME_ATTRIBUTE : PN::ZORV_OBJECTEXPIRETIME, 0);
     if (end == 0 || wallSeconds() < end) return;

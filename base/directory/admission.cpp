@@ -119,7 +119,7 @@ bool isBelowComputer(ADHealingBinding& binding, const std::string& dn) {
 
 // Removes the former SIDs that belong to our own forest from an object of a foreign domain.
 void dropForgedFormerSids(const ADObject& object, const std::string& domain) {
-    if (object.isNull() || !object.attributeExists(PN::AD_SIDHISTORY, true)) return;
+    if (object.isNull() || !object.hasValue(PN::AD_SIDHISTORY)) return;
     ADAttribute::Values sids = object[PN::AD_SIDHISTORY].getValues();
     if (std::erase_if(sids, [&](auto& value) { return isForgedSid(SID(value), domain); }) == 0)
         return;
@@ -201,7 +201,7 @@ bool VEDezurBinding::storeUnlessPartial(const ADObject& fresh, const ADObject& p
         if (cachedAttributesMatch(previous, *whole) && !cachedAttributesMatch(fresh, *whole) &&
             !asksForAll(wanted.names(), *whole)) {
             const bool hasChanged =
-                fresh.attributeExists(PN::AD_USNCHANGED, true) && previous.adUsnChanged(fresh);
+                fresh.hasValue(PN::AD_USNCHANGED) && previous.adUsnChanged(fresh);
             if (hasChanged) expire(previous);
             return false;
         }

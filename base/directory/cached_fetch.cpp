@@ -132,13 +132,13 @@ private:
 
     // A lockout ends, and a password policy changes, without a change of the account's uSNChanged.
     bool hasComputedState() const {
-        return m_cached.attributeExists(PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED, true);
+        return m_cached.hasValue(PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED);
     }
 
     bool mayRevalidate() const {
         return has(m_ops, CacheOps::revalidate) && isUsable(m_cached) && isFromCurrentServer() &&
                !hasComputedState() && !ObjectHelper::mustRefresh(m_cached) &&
-               m_cached.attributeExists(PN::AD_USNCHANGED, true) && m_wanted.areIn(m_cached);
+               m_cached.hasValue(PN::AD_USNCHANGED) && m_wanted.areIn(m_cached);
     }
 
     // Whether the object still has the cached DN and uSNChanged. The DN is tested because an object
@@ -172,8 +172,8 @@ private:
 
     // The directory knows neither an alternate key nor a former SID as an object's name.
     std::string lookupName() const {
-        const bool isOtherName = isFormerSid() || (isUsable(m_cached) &&
-                                                   m_cached.attributeExists(PN::ZORV_ALTKEY, true));
+        const bool isOtherName =
+            isFormerSid() || (isUsable(m_cached) && m_cached.hasValue(PN::ZORV_ALTKEY));
         return isOtherName ? m_cached.guid().toDN() : std::string(m_dn);
     }
 
@@ -295,7 +295,7 @@ void VEDezurBinding::getAttributeValues(ADObject& object, const std::string& nam
                                         ExtendedDN extendedDNs, CacheOps ops) {
     if (isCacheOnly(ops)) return;
     const bool hasValues =
-        has(ops, CacheOps::read) && object.attributeExists(name, true) && !object[name].truncated();
+        has(ops, CacheOps::read) && object.hasValue(name) && !object[name].truncated();
     const bool areCurrent = hasValues && renewForValues(object, name, ops);
     if (hasValues && extendedDNs == ExtendedDN::strip) stripExtendedDNs(object[name]);
     const bool lacksExtension = hasValues && extendedDNs == ExtendedDN::keep &&

@@ -42,7 +42,7 @@ bool isOfDomain(const ADObject& object, const std::string& domain) {
 }
 
 bool isUnixObject(const ADObject& object) {
-    return isUsable(object) && object.attributeExists(PN::ZORV_UNIXNAME, true);
+    return isUsable(object) && object.hasValue(PN::ZORV_UNIXNAME);
 }
 
 // Leaves out the computers when a person has the name too. Whoever may create a computer account
@@ -133,7 +133,7 @@ private:
     // the marker does.
     bool hasMemberPastItsTime() const {
         return std::ranges::any_of(m_members, [&](const ADObject& member) {
-            return member.attributeExists(PN::ZORV_OBJECTEXPIRETIME, true) &&
+            return member.hasValue(PN::ZORV_OBJECTEXPIRETIME) &&
                    m_binding.m_helper.expired(member, m_ops);
         });
     }

@@ -328,7 +328,7 @@ TEST_F(CachingBinding, KeepsAnAccountWholeThatIsReadWithFewerAttributes) {
     for (const AttributeList& few : {AttributeList{"uSNChanged", "objectCategory"}, {"title"}}) {
         dcBinding()->fetch(dn, few, defaultOps);
         const ADObject cached = fetch(dn, cacheOnlyOps);
-        EXPECT_TRUE(cached.attributeExists("userAccountControl", true));
+        EXPECT_TRUE(cached.hasValue("userAccountControl"));
         EXPECT_EQ(cached.getString("displayName"), "new");
     }
 
@@ -337,7 +337,7 @@ TEST_F(CachingBinding, KeepsAnAccountWholeThatIsReadWithFewerAttributes) {
         EXPECT_EQ(dcBinding()->search({.filter = "(name=whole)", .attributes = few}).size(), 1u);
         EXPECT_EQ(walk({.filter = "(cn=whole)", .attributes = few}).size(), 1u);
         const ADObject cached = fetch(dn, cacheOnlyOps);
-        EXPECT_TRUE(cached.attributeExists("userAccountControl", true));
+        EXPECT_TRUE(cached.hasValue("userAccountControl"));
         EXPECT_EQ(cached.getString("displayName"), "new");
         age();
     }

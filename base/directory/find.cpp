@@ -93,7 +93,7 @@ ADObject fetchAgain(const Guid& guid, const ADObject& cached, const AttributeLis
 // has found it. Only ASCII names are compared, since other letters can't be case-folded here.
 bool isOutdated(const ADObject& found, const AttributeQuery& query) {
     return !found.isNull() && query.attribute != PN::AD_SIDHISTORY && isPrintable(query.value) &&
-           found.attributeExists(query.attribute, true) &&
+           found.hasValue(query.attribute) &&
            std::ranges::all_of(found[query.attribute], [&](const std::string& value) {
                return isPrintable(value) && !equalNoCase(value, trim(query.value));
            });
@@ -241,7 +241,7 @@ ADObject findByName(std::string_view category, std::string_view dn, UnixOnly uni
                     CacheOps ops) {
     const ADObject found = find(dn, *getAttributesForCategory(category), ops);
     if (!isUsable(found)) return nullptr;
-    if (unixOnly == UnixOnly::yes && !found.attributeExists(PN::ZORV_UNIXNAME, true)) {
+    if (unixOnly == UnixOnly::yes && !found.hasValue(PN::ZORV_UNIXNAME)) {
         LOG(logger, DEBUG, "findByName: Not a Unix user: %s", std::string(dn).c_str());
         return nullptr;
     }

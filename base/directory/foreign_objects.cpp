@@ -44,8 +44,8 @@ ADObject newPlaceholder(const SID& sid, const Guid& guid) {
 }
 
 bool isKnownToZone(const ADObject& placeholder) {
-    if (placeholder.attributeExists(PN::AD_SAMACCOUNTNAME, true)) return true;
-    if (placeholder.attributeExists(PN::ZORV_UNIXNAME, true))
+    if (placeholder.hasValue(PN::AD_SAMACCOUNTNAME)) return true;
+    if (placeholder.hasValue(PN::ZORV_UNIXNAME))
         LOG(logger, WARN,
             "Disgarding foreign zone user %s (%s). Missing upn keyword in extension object.",
             placeholder.getString(PN::ZORV_UNIXNAME).c_str(), placeholder.dn().c_str());
@@ -57,7 +57,7 @@ bool isKnownToZone(const ADObject& placeholder) {
 }  // namespace
 
 bool isPlaceholder(const ADObject& object) {
-    return !object.isNull() && object.attributeExists(PN::ZORV_FAKEOBJECT, true);
+    return !object.isNull() && object.hasValue(PN::ZORV_FAKEOBJECT);
 }
 
 std::string homeDomain(const ADObject& object) {

@@ -53,7 +53,7 @@ bool IsInExclusionList(const std::string& userName) {
 
 uid_t uidOf(const std::string& userName) {
     const ADObject user = lookUpUser(userName);
-    if (!user.isNull() && user.attributeExists("_Uid", true)) return user["_Uid"].toUInt();
+    if (!user.isNull() && user.hasValue("_Uid")) return user["_Uid"].toUInt();
     if (const auto local = localGetpwnam(userName)) return local->uid;
     throw BaseException("Invalid unix user " + userName, result::INVALID_USER);
 }

@@ -49,7 +49,7 @@ void prepareFolder() {
 }
 
 krb5_kvno keyVersionOf(const ADObject& user, const std::string& userName) {
-    if (user.attributeExists("msDS-KeyVersionNumber", true)) {
+    if (user.hasValue("msDS-KeyVersionNumber")) {
         LOG(logger, DEBUG, "Using Win 2003 key version for user %s", userName.c_str());
         return user["msDS-KeyVersionNumber"].toUInt();
     }
@@ -72,7 +72,7 @@ void WriteInfiniteRenewalUserKeytab(krb5_context context, const std::string& use
                                     std::string_view password) {
     prepareFolder();
     ADObject user = lookUpUser(userName);
-    if (user.isNull() || !user.attributeExists("_Uid", true) || !user.attributeExists("_Gid", true))
+    if (user.isNull() || !user.hasValue("_Uid") || !user.hasValue("_Gid"))
         throw BaseException(VS("Invalid unix user %s", userName.c_str()), result::INVALID_USER);
     const uid_t uid = user["_Uid"].toUInt();
     const gid_t gid = user["_Gid"].toUInt();

@@ -96,7 +96,7 @@ void NamedUsers::addAllZoneUsers() {
     m_complete &= loadedZoneHierarchy()->isComplete();
     SessionData session;
     for (ADObject user(nullptr); !(user = session.nextItem(DSObjectType_User)).isNull();)
-        if (user.attributeExists(PN::ZORV_UNIXNAME, true)) add(user);
+        if (user.hasValue(PN::ZORV_UNIXNAME)) add(user);
 }
 
 }  // namespace

@@ -126,7 +126,7 @@ void keepSalt(const ADObject& user, const std::string& salt) {
 
 // A saved ticket that the current password doesn't decrypt is that of a former password.
 void dropOutdatedTicket(krb5_context context, const ADObject& user, std::string_view password) {
-    if (!user.attributeExists(PN::ZORV_USERSERVICETICKET, true)) return;
+    if (!user.hasValue(PN::ZORV_USERSERVICETICKET)) return;
     try {
         validateUserServiceTicket(context, user.dn(), password, user);
     } catch (const ZORVException& e) {

@@ -53,7 +53,7 @@ void dropTicketsOfFormerUsers(const std::set<Guid>& last, const std::set<Guid>& 
     int cleaned = 0;
     for (const Guid& guid : last) {
         const ADObject user = now.contains(guid) ? nullptr : dcCache().fetch(guid);
-        if (user.isNull() || !user.attributeExists(PN::ZORV_USERSERVICETICKET, true)) continue;
+        if (user.isNull() || !user.hasValue(PN::ZORV_USERSERVICETICKET)) continue;
         LOG(logger, DEBUG, "clean up preval ticket for user %s GUID %s",
             user.getString(PN::ZORV_UNIXNAME).c_str(), guid.toString().c_str());
         dropUserServiceTicket(user);
@@ -146,7 +146,7 @@ void saveTicket(const ADObject& user) {
 // Finds a user of the lists. A placeholder exists only in the cache, so it is not looked up.
 ADObject findListedUser(const Guid& guid) {
     const ADObject cached = dcCache().fetch(guid);
-    if (isUsable(cached) && cached.attributeExists(PN::ZORV_FAKEOBJECT, true)) return cached;
+    if (isUsable(cached) && cached.hasValue(PN::ZORV_FAKEOBJECT)) return cached;
     return find(guid, *getUserAttributes(), refreshOps);
 }
 

@@ -147,7 +147,7 @@ void refreshRights(const ADObject& user, CacheOps ops, Names& changed) {
     }
     // Only a new preparation takes the Unix identity from the cached copy.
     for (const std::string& name : decided)
-        if (last.attributeExists(name, true) && last.getString(name) != user.getString(name))
+        if (last.hasValue(name) && last.getString(name) != user.getString(name))
             expireNoLaterThan(user, wallSeconds());
     changed.insert(changed.end(),
                    {PN::ZORV_PARTIALUSERINFO, PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,

@@ -40,7 +40,7 @@ bool handleChanged(const SID& sid) {
         return false;
     }
     if (Props().getBool(PN::QUORAD_USER_TRIGGER_GROUP_REFRESH_ONLY_ZONE_GROUPS, false) &&
-        !group.attributeExists(PN::ZORV_UNIXNAME, true)) {
+        !group.hasValue(PN::ZORV_UNIXNAME)) {
         LOG(logger, DEBUG, "Group %s member has changed", group.toString().c_str());
         return true;
     }

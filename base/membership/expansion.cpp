@@ -210,7 +210,7 @@ MemberFetch Expansion::fetch(const ADObject& group) {
 }  // namespace
 
 MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops) {
-    if (group.attributeExists(PN::ZORV_FAKEOBJECT, true)) return MemberFetch::notApplicable;
+    if (group.hasValue(PN::ZORV_FAKEOBJECT)) return MemberFetch::notApplicable;
     const std::string dn = group.dn();
     LOG(markerLogger, DEBUG, "FetchGroupUsers Begin: %s (cacheOps=%x)", dn.c_str(), bitsOf(ops));
     if (!isConnected() || has(ops, CacheOps::cacheOnly)) {

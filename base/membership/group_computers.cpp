@@ -41,7 +41,7 @@ std::string hostNameOf(const ADObject& computer, const std::string& domain) {
 }  // namespace
 
 bool fetchGroupComputers(const ADObject& group, CacheOps ops) {
-    if (group.attributeExists(PN::ZORV_FAKEOBJECT, true)) {
+    if (group.hasValue(PN::ZORV_FAKEOBJECT)) {
         group[PN::ZORV_COMPUTERS] = Texts();
         return true;
     }

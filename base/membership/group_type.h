@@ -20,8 +20,7 @@ inline uint32_t groupTypeOf(const ADObject& group) {
 }
 
 inline bool isDistributionGroup(const ADObject& group) {
-    return group.attributeExists(PN::AD_GROUPTYPE, true) &&
-           !(groupTypeOf(group) & GROUP_TYPE_SECURITY);
+    return group.hasValue(PN::AD_GROUPTYPE) && !(groupTypeOf(group) & GROUP_TYPE_SECURITY);
 }
 
 }  // namespace zorv

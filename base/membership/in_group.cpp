@@ -69,10 +69,10 @@ bool isInTokens(const ADObject& group) {
 // Whether the user can't be in the group without being on its list of members. The list may lack
 // users of other forests, and those whose primary group is nested in the group.
 bool wouldBeListed(const ADObject& user, const ADObject& group) {
-    if (user.attributeExists(PN::ZORV_FAKEOBJECT, true) ||
+    if (user.hasValue(PN::ZORV_FAKEOBJECT) ||
         (DN::domainFromDN(user.dn()) != joinedDomainName() && isForeignSid(user.sid())))
         return false;
-    if (!group.attributeExists(PN::ZORV_SUBGROUPS, true)) return true;
+    if (!group.hasValue(PN::ZORV_SUBGROUPS)) return true;
     const SID primary = primaryGroupOf(user);
     if (primary.empty()) return false;
     const ADObject found = find(primary, *getGroupAttributes(), defaultOps);

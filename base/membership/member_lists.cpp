@@ -10,8 +10,8 @@
 #include "base/directory/sid_domains.h"
 #include "base/domains/closed_domains.h"
 #include "base/foundation/config_defaults.h"
-#include "base/foundation/dn.h"
 #include "base/foundation/config_keys.h"
+#include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/membership/batches.h"
@@ -163,7 +163,7 @@ std::optional<MemberLists> visibleMembers(const ADObject& group, CacheOps ops) {
             LOG(logger, DEBUG, "update visible: no fresh copy of %s in cache", sid.c_str());
             return std::nullopt;
         }
-        if (member.attributeExists(PN::ZORV_UNIXNAME, true) && isVisible(member, ops))
+        if (member.hasValue(PN::ZORV_UNIXNAME) && isVisible(member, ops))
             visible.add(member, MemberSide::unixNames);
     }
     visible.normalize();
@@ -237,11 +237,11 @@ bool isDistributionMember(const ADObject& group, const std::string& sid) {
 }
 
 bool hasSources(const ADObject& group, MemberSide side) {
-    return group.attributeExists(sourcesAttribute(side), true);
+    return group.hasValue(sourcesAttribute(side));
 }
 
 bool lacksMembers(const ADObject& group, MemberSide side) {
-    return group.attributeExists(missingDomainsAttribute(side), true);
+    return group.hasValue(missingDomainsAttribute(side));
 }
 
 void requireAllMembers(const ADObject& group, MemberSide side) {

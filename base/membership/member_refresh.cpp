@@ -104,7 +104,7 @@ MemberState _chkMemberRefresh(const ADObject& group, CacheOps ops, MemberSide si
     if (group.category().empty()) return answer(MemberState::missing, "Partial object");
     ADObjAssert(group, group.category() == AD_GROUP_CATEGORY,
                 "group.category() == AD_GROUP_CATEGORY");
-    if (group.attributeExists(PN::ZORV_FAKEOBJECT, true) ||
+    if (group.hasValue(PN::ZORV_FAKEOBJECT) ||
         (side == MemberSide::unixNames && group.getBool(PN::ZORV_MEMBERSHIPOVER, false)))
         return MemberState::upToDate;
     if (!hasMemberList(group, side)) return answer(MemberState::missing, "no members");

@@ -49,7 +49,7 @@ TgtGroups groupsOfEarlierTgt(const ADObject& user) {
     if (ObjectHelper::mustRefreshBasedOnTime(user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0)))
         return TgtGroups::none;
     const time_t now = wallSeconds();
-    if (user.attributeExists(PN::ZORV_MSPAMTGTEXPIRETIME, true)) {
+    if (user.hasValue(PN::ZORV_MSPAMTGTEXPIRETIME)) {
         const time_t end = user.getUnixTime(PN::ZORV_MSPAMTGTEXPIRETIME, 0);
         if (now >= end) return TgtGroups::none;
         LOG(logger, DEBUG, "MS PAM membership in cache not yet expired (%ld < %ld), use it!", now,
@@ -57,8 +57,7 @@ TgtGroups groupsOfEarlierTgt(const ADObject& user) {
         return TgtGroups::stillValid;
     }
     const time_t end = user.getUnixTime(PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME, 0);
-    if (now >= end || !user.attributeExists(PN::ZORV_GROUPSIDLISTPKINIT, true))
-        return TgtGroups::none;
+    if (now >= end || !user.hasValue(PN::ZORV_GROUPSIDLISTPKINIT)) return TgtGroups::none;
     user[PN::ZORV_GROUPSIDLIST] = user[PN::ZORV_GROUPSIDLISTPKINIT].getValues();
     LOG(logger, DEBUG, "PAC group list from user supplied TGT not yet expired(%ld < %ld), use it!",
         now, end);
@@ -87,9 +86,8 @@ TgtGroups groupsOfActiveUser(const ADObject& user, const std::string& principal,
 
 // Tested first because finding out whether a user is active means reading all of /proc.
 bool mayHaveTgtGroups(const ADObject& user) {
-    return msPamPrivEscalationFeatureEnabled() ||
-           user.attributeExists(PN::ZORV_MSPAMTGTEXPIRETIME, true) ||
-           user.attributeExists(PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME, true);
+    return msPamPrivEscalationFeatureEnabled() || user.hasValue(PN::ZORV_MSPAMTGTEXPIRETIME) ||
+           user.hasValue(PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME);
 }
 
 }  // namespace

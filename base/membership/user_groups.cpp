@@ -207,14 +207,14 @@ bool hasGroupList(const ADObject& user) {
     // Only a foreign user can be in no group at all; all others have a primary group.
     const bool fetchedNone = user.attributeExists(PN::ZORV_GROUPSIDLIST) &&
                              user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) != 0 &&
-                             !user.attributeExists(PN::AD_PRIMARYGROUPID, true);
-    return user.attributeExists(PN::ZORV_GROUPSIDLIST, true) || fetchedNone;
+                             !user.hasValue(PN::AD_PRIMARYGROUPID);
+    return user.hasValue(PN::ZORV_GROUPSIDLIST) || fetchedNone;
 }
 
 bool groupsAreKnown(const ADObject& user) { return hasGroupList(user) || !usersHaveGroups(); }
 
 bool fixGroupList(const ADObject& user, Texts& sids) {
-    if (!user.attributeExists(PN::AD_SIDHISTORY, true)) return false;
+    if (!user.hasValue(PN::AD_SIDHISTORY)) return false;
     return std::erase_if(sids, [&](const std::string& sid) {
         if (!isFormerSid(user, SID(sid))) return false;
         LOG(logger, DEBUG, "Removing SID %s from group list (in sidHistory) for user %s",
@@ -224,7 +224,7 @@ bool fixGroupList(const ADObject& user, Texts& sids) {
 }
 
 bool fixGroupList(const ADObject& user, ADObjectList& groups) {
-    if (!user.attributeExists(PN::AD_SIDHISTORY, true)) return false;
+    if (!user.hasValue(PN::AD_SIDHISTORY)) return false;
     return std::erase_if(groups, [&](const ADObject& group) {
         if (!isFormerSid(user, group.sid())) return false;
         LOG(logger, INFO, "Removing SID %s from group object list (in sidHistory) for user %s",

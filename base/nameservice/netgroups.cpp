@@ -32,7 +32,7 @@ NetgroupObjectHelper& helper() { return NetgroupObjectHelper::instance(); }
 std::string nameOf(const ADObject& netgroup) { return netgroup.getString(PN::ZORV_NGRNAME); }
 
 bool isMadeUp(const ADObject& netgroup) {
-    return isUsable(netgroup) && netgroup.attributeExists(PN::ZORV_FAKEOBJECT, true);
+    return isUsable(netgroup) && netgroup.hasValue(PN::ZORV_FAKEOBJECT);
 }
 
 bool isFresh(const ADObject& cached, CacheOps ops) {

@@ -42,7 +42,7 @@ AttributeList NisMapObjectHelper::buildAttrs() const {
 }
 
 void NisMapObjectHelper::prepare(ADObject& fresh, const ADObject&, CacheOps ops) {
-    if (fresh.isNegative() || fresh.attributeExists(PN::ZORV_FAKEOBJECT, true)) return;
+    if (fresh.isNegative() || fresh.hasValue(PN::ZORV_FAKEOBJECT)) return;
     const ScopedExtensionsFilter filter(fresh, m_map.type);
     extendWithObjectBinding(fresh, ops);
 }

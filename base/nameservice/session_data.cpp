@@ -58,7 +58,7 @@ bool isListed(const ADObject& item, DSObjectType type, const std::string& key, C
         setShell(item, ops);
         dcCache().update(item);
     }
-    const bool hasName = item.attributeExists(PN::ZORV_UNIXNAME, true);
+    const bool hasName = item.hasValue(PN::ZORV_UNIXNAME);
     if (hasName && !isIgnored(item)) return true;
     LOG(logger, DEBUG, "SessionData::nextItem skip %s, because it %s", key.c_str(),
         hasName ? "is ignored" : "has no unix name");
@@ -218,7 +218,7 @@ bool SessionData::skipToUnixObject(DSObjectType type, ADObject& item, const char
     for (; !item.isNull(); item = nextItem(type)) {
         if (isHiddenPrivateGroup(item, type))
             LOG(logger, DEBUG, "Skipping private group.");
-        else if (isUsable(item) && item.attributeExists(PN::ZORV_UNIXNAME, true))
+        else if (isUsable(item) && item.hasValue(PN::ZORV_UNIXNAME))
             return true;
         else
             LOG(logger, DEBUG, "Skipping non-unix %s.", noun);

@@ -251,7 +251,7 @@ ADObjectList allGroupsOf(const ADObject& user, uint32_t primaryGid, ZoneGroupsIt
     ADObjectList zoneGroups = zoneGroupsOf(user, iteration, outage);
     if (outage) addFormerGroups(user, zoneGroups);
     for (const ADObject& group : zoneGroups)
-        if (group.attributeExists(PN::ZORV_GID, true)) groups.push_back(group);
+        if (group.hasValue(PN::ZORV_GID)) groups.push_back(group);
     return groups;
 }
 

@@ -289,7 +289,7 @@ bool ADObject::isIndexed() const { return record().header.indexed; }
 void ADObject::setIndexed(bool indexed) const { record().header.indexed = indexed; }
 ZorvCache* ADObject::getCache() const { return record().cache; }
 void ADObject::setCache(ZorvCache* cache) const { record().cache = cache; }
-bool ADObject::isNegative() const { return attributeExists("_negativeResponse", true); }
+bool ADObject::isNegative() const { return hasValue("_negativeResponse"); }
 
 ADObject ADObject::clone() const {
     ADObject object(nullptr);
@@ -321,7 +321,7 @@ void ADObject::merge(const ADObject& other) const {
             ADAttribute& own = (*this)[name];
             united.insert(own.begin(), own.end());
             own = ADAttribute::Values(united.begin(), united.end());
-        } else if (!attributeExists(name, true)) {
+        } else if (!hasValue(name)) {
             (*this)[name] = attribute;
         }
     }

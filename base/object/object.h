@@ -64,6 +64,7 @@ public:
     ADAttribute& operator[](std::string_view name) const;
     // Whether the object has the attribute `name`; with `withValue`, whether that has a value.
     bool attributeExists(std::string_view name, bool withValue = false) const;
+    bool hasValue(std::string_view name) const { return attributeExists(name, true); }
     // Removes the attribute `name`. Returns whether it existed.
     bool erase(std::string_view name) const;
     // These iterate over all attributes in the order of their names.

@@ -66,14 +66,14 @@ TEST(Object, AskingForAMissingDNLeavesItNull) {
 TEST(Object, FindsAttributesInAnyCase) {
     const ADObject object = makeObject({{"OBJECTCLASS", "user"}, {"myAttribute", "1"}});
     EXPECT_EQ(object["objectclass"].name(), "objectClass");
-    EXPECT_TRUE(object.attributeExists("ObjectClass", true));
+    EXPECT_TRUE(object.hasValue("ObjectClass"));
     EXPECT_EQ(object.getInt("MyAttribute", 0), 1);
 
     EXPECT_EQ(object.getString("cn", "x"), "x");
     EXPECT_FALSE(object.attributeExists("cn")) << "reading made an attribute";
     EXPECT_THAT(object["cn"], IsEmpty());
     EXPECT_TRUE(object.attributeExists("cn"));
-    EXPECT_FALSE(object.attributeExists("cn", true));
+    EXPECT_FALSE(object.hasValue("cn"));
     EXPECT_TRUE(object.erase("CN"));
     EXPECT_FALSE(object.erase("cn"));
 }

@@ -56,8 +56,7 @@ ZoneTree zonesInTree(ZoneStyle style) {
     ADObjectList zones{currentJoinedZone()};
     if (!isUsable(zones.front())) throw NotFoundException("The joined zone was not found");
     std::set<Guid> seen{zones.front().guid()};
-    while (style == ZoneStyle::hierarchical &&
-           zones.back().attributeExists(PN::ZORV_PARENTLINK, true)) {
+    while (style == ZoneStyle::hierarchical && zones.back().hasValue(PN::ZORV_PARENTLINK)) {
         const ADObject parent = schema->getParentZoneObject(dcBinding(), zones.back(), refreshOps);
         if (!isUsable(parent)) return {zones, /*parentIsMissing=*/true};
         if (!seen.insert(parent.guid()).second) break;

@@ -11,7 +11,7 @@ UserContext::UserContext(const ADObject& user, std::string principalKey)
       gid(user.getString(PN::ZORV_GID)) {
     if (hasGroupList(user) && user.category() == "Person")
         groupSids = &user[PN::ZORV_GROUPSIDLIST].getValues();
-    if (user.attributeExists(PN::ZORV_SYSRIGHTS, true))
+    if (user.hasValue(PN::ZORV_SYSRIGHTS))
         knownSysRights = static_cast<uint32_t>(user[PN::ZORV_SYSRIGHTS].toInt64());
 }
 

@@ -26,7 +26,7 @@ const char* cramAttributeName(const ADObject& object) {
 
 const ADAttribute* fetchCramAttribute(const ADObject& object) {
     const char* name = cramAttributeName(object);
-    if (object.attributeExists(name, true)) return &object[name];
+    if (object.hasValue(name)) return &object[name];
     LOG(logger, TRACE, "Missing extension attribute %s for %s", name,
         object.getString(PN::ZORV_DN).c_str());
     return nullptr;
@@ -34,7 +34,7 @@ const ADAttribute* fetchCramAttribute(const ADObject& object) {
 
 const ADAttribute* fetchTargetCramAttribute(const ADObject& object) {
     if (object.category() != AD_COMPUTER_CATEGORY) return nullptr;
-    if (object.attributeExists(PN::AD_POSTALADDRESS, true)) return &object[PN::AD_POSTALADDRESS];
+    if (object.hasValue(PN::AD_POSTALADDRESS)) return &object[PN::AD_POSTALADDRESS];
     LOG(logger, TRACE, "Missing target cram attribute %s for %s", PN::AD_POSTALADDRESS,
         object.getString(PN::ZORV_DN).c_str());
     return nullptr;

@@ -63,7 +63,7 @@ SfuMapping defaultMapping(SfuFamily family) {
 // Every object has a cn, so the names of the groups' fields tell nothing.
 bool hasValuesOf(SfuFamily family, const ADObject& object) {
     return std::ranges::any_of(FIELDS, [&](const Field& field) {
-        return field.map == USER && object.attributeExists(field.nameIn(family), true);
+        return field.map == USER && object.hasValue(field.nameIn(family));
     });
 }
 
@@ -92,10 +92,8 @@ const SfuMapping& SfuMapping::of(SfuFamily family) {
 
 SfuSettings SfuSettings::of(const ADObject& zone) {
     SfuSettings settings{.nisDomain = zone[PN::ZORV_ZONE_NISDOMAIN]};
-    const auto isMapped = [&](const Field& field) {
-        return zone.attributeExists(field.mappedBy, true);
-    };
-    const bool mapsNisDomain = zone.attributeExists(PN::ZORV_MAPNISDOMAIN, true);
+    const auto isMapped = [&](const Field& field) { return zone.hasValue(field.mappedBy); };
+    const bool mapsNisDomain = zone.hasValue(PN::ZORV_MAPNISDOMAIN);
     if (!mapsNisDomain && std::ranges::none_of(FIELDS, isMapped)) return settings;
     if (!std::ranges::all_of(FIELDS, isMapped))
         throw ZoneBadMapException(

@@ -92,9 +92,8 @@ ExtType SFUSchema::getExtType(const ADObject& object) const {
 
 ADObjectList SFUSchema::getZoneList(const ADBindPtr& binding, std::string_view name) {
     ADObjectList zones = ExtSchema::getZoneList(binding, name);
-    std::erase_if(zones, [](const ADObject& zone) {
-        return !zone.attributeExists(PN::ZORV_ZONE_NISDOMAIN, true);
-    });
+    std::erase_if(zones,
+                  [](const ADObject& zone) { return !zone.hasValue(PN::ZORV_ZONE_NISDOMAIN); });
     return zones;
 }
 
@@ -153,8 +152,7 @@ void SFUSchema::loadAttributes(const ADObject& extension, const ADObject& target
         extension.getString(PN::AD_SAMACCOUNTNAME).c_str());
     const auto settings = ensureMappedAttributes();
     for (const auto& [attribute, row] : settings->mapping(family).rows(typeOfCategory(category)))
-        if (extension.attributeExists(row.name, true))
-            (target[attribute] = extension[row.name]).setClean();
+        if (extension.hasValue(row.name)) (target[attribute] = extension[row.name]).setClean();
     if (category == AD_USER_CATEGORY) (target[PN::ZORV_SHELLENABLED] = true).setClean();
 }
 
@@ -174,7 +172,7 @@ ADObject SFUSchema::withUnixData(const ADObject& account, const ADBindPtr& bindi
     const auto settings = ensureMappedAttributes(binding);
     for (const auto& [attribute, row] :
          settings->mapping(family).rows(typeOfCategory(account.category()))) {
-        if (!account.attributeExists(attribute, true)) {
+        if (!account.hasValue(attribute)) {
             LOG(logger, DEBUG, "Missing attribute %s in %s", attribute.c_str(),
                 account.dn().c_str());
         } else if (ADAttribute& stored = copy[row.name]; stored != account[attribute]) {

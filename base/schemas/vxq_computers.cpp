@@ -103,7 +103,7 @@ void grantAccess(Binding& binding, const std::string& dn, const std::string& lin
     LOG(logger, TRACE, "Looking for ntSecurityDescriptor for extension object %s ....", dn.c_str());
     const ADObject object = binding.fetch({.dn = dn, .attributes = {PN::AD_NTSECURITYDESCRIPTOR}});
     // Writing a list with only the new rules would take away everybody else's access.
-    if (object.isNull() || !object.attributeExists(PN::AD_NTSECURITYDESCRIPTOR, true))
+    if (object.isNull() || !object.hasValue(PN::AD_NTSECURITYDESCRIPTOR))
         throw BadDataException("The security descriptor of " + dn + " cannot be read");
 
     LOG(logger, TRACE, "Unmarsal ntSecurityDescriptor for extension object.");

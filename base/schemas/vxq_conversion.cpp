@@ -45,7 +45,7 @@ void setClean(const ADObject& object, std::string_view name, ADAttribute values)
 void loadPlainAttributes(const SchemaAttrMap& rows, const ADObject& extension,
                          const ADObject& target) {
     for (const auto& [attribute, mapping] : rows)
-        if (!mapping.keywordItem && extension.attributeExists(mapping.name, true))
+        if (!mapping.keywordItem && extension.hasValue(mapping.name))
             setClean(target, attribute, extension[mapping.name]);
 }
 
@@ -90,9 +90,9 @@ bool loadNisEntry(const NisMap& map, const ADObject& entry) {
         return false;
     }
     if (map.parse) map.parse(entry);
-    if (map.type == ExtType::automountMap && !entry.attributeExists(PN::AD_OU, true))
+    if (map.type == ExtType::automountMap && !entry.hasValue(PN::AD_OU))
         entry[PN::AD_OU] = entry.getString(PN::ZORV_AUTOMOUNTMAPNAME);
-    if (!entry.attributeExists(PN::AD_DISPLAYNAME, true)) entry[PN::AD_DISPLAYNAME] = map.marker;
+    if (!entry.hasValue(PN::AD_DISPLAYNAME)) entry[PN::AD_DISPLAYNAME] = map.marker;
     return true;
 }
 
@@ -179,7 +179,7 @@ void VXQSchema::loadAttributes(const ADObject& extension, const ADObject& target
     if (const NisMap* map = findNisMap(category); map && !loadNisEntry(*map, target)) return;
     if (const ADAttribute* items = fetchCramAttribute(extension)) loadItems(rows, *items, target);
     loadTargetAttributes(target);
-    if (target.attributeExists(PN::ZORV_FAKEOBJECT, true)) namePlaceholder(target);
+    if (target.hasValue(PN::ZORV_FAKEOBJECT)) namePlaceholder(target);
 }
 
 void VXQSchema::loadTargetAttributes(const ADObject& target) const {
@@ -220,7 +220,7 @@ ADObject VXQSchema::newExtensionObject(const ADObject& target, const ADBindPtr& 
     extension[PN::ZORV_OBJECTCATEGORY] = AD_EXTENSION_CATEGORY;
     extension[PN::AD_DISPLAYNAME] = checkExtensionFilter(target);
     setClean(extension, PN::AD_OBJECTCLASS, "serviceConnectionPoint");
-    if (!target.attributeExists(PN::ZORV_PARENTLINK, true)) {
+    if (!target.hasValue(PN::ZORV_PARENTLINK)) {
         if (target.sid().empty()) throw BadDataException(dnOf(target) + " has no SID to link to");
         target[PN::ZORV_PARENTLINK] = target.sid().toMSString();
     }

@@ -58,7 +58,7 @@ std::string makeParentLinkFilter(const SID& sid) {
 
 std::string makeParentLinkFilter(const ADObject& target) {
     std::string tests = makeParentLinkFilter(target.sid());
-    if (!target.attributeExists(PN::AD_SIDHISTORY, true)) return tests;
+    if (!target.hasValue(PN::AD_SIDHISTORY)) return tests;
     for (const std::string& former : target[PN::AD_SIDHISTORY])
         tests += makeParentLinkFilter(SID(former));
     return "(|" + tests + ")";

@@ -33,7 +33,7 @@ bool extObjNotMatchedOrUnknown(const ADObject& extension, ExtType type) {
 }
 
 bool wasExtendedBy(const ADObject& target, const Guid& extension) {
-    return target.attributeExists(PN::ZORV_OBJECTEXTENDED, true) &&
+    return target.hasValue(PN::ZORV_OBJECTEXTENDED) &&
            std::ranges::count(target[PN::ZORV_OBJECTEXTENDED], extension.toString()) > 0;
 }
 
@@ -278,7 +278,7 @@ std::string VXQSchema::getTargetDN(const ADObject& extension) {
     if (findNisMap(extension.category())) return extension.dn();
     if (extension.attributeExists(PN::ZORV_MANAGEDBY))
         return extension.getString(PN::ZORV_MANAGEDBY);
-    if (extension.attributeExists(PN::AD_MANAGEDBY, true) && isVersion2Compatible())
+    if (extension.hasValue(PN::AD_MANAGEDBY) && isVersion2Compatible())
         return extension.getString(PN::AD_MANAGEDBY);
 
     const std::string link = fetchCramValue(extension, item::PARENT_LINK);

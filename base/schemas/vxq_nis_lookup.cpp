@@ -23,7 +23,7 @@ std::string inCase(Case match, std::string text) {
 
 bool hasValue(const ADObject& entry, std::string_view attribute, std::string_view value,
               Case match) {
-    if (!entry.attributeExists(attribute, true)) return value.empty();
+    if (!entry.hasValue(attribute)) return value.empty();
     return listContains(entry[attribute], value, match);
 }
 

@@ -196,9 +196,8 @@ ADBindPtr VXQSchema::getExtensionBinding(const ADBindPtr& given) {
 
 ADObjectList VXQSchema::getZoneList(const ADBindPtr& binding, std::string_view name) {
     ADObjectList zones = ExtSchema::getZoneList(binding, name);
-    std::erase_if(zones, [](const ADObject& zone) {
-        return zone.attributeExists(PN::ZORV_ZONE_NISDOMAIN, true);
-    });
+    std::erase_if(zones,
+                  [](const ADObject& zone) { return zone.hasValue(PN::ZORV_ZONE_NISDOMAIN); });
     return zones;
 }
 

@@ -14,19 +14,18 @@ static LogCategory logger("base.adagent.domaininfo");
 
 TrustObject readTrustObject(const ADObject& object) {
     const bool isDomainObject = object.category() == PN::AD_DOMAIN_DNS;
-    return {
-        .info = {.dn = object.dn(),
-                 .name = isDomainObject ? DN::domainFromDN(object.dn())
-                                        : upper(object.getString(PN::AD_CN)),
-                 .sid = object.sid(),
-                 .trustAttributes = object.getInt(PN::AD_TRUSTATTRIBUTES, 0),
-                 .trustDirection = TrustDirection{object.getInt(PN::AD_TRUSTDIRECTION, 0)},
-                 .trustType = TrustType{object.getInt(PN::AD_TRUSTTYPE, 0)},
-                 .ntlmName =
-                     object.getString(PN::AD_NETBIOSNAME, object.getString(PN::AD_FLATNAME)),
-                 .forestTrustInfo = object.getString(PN::AD_MSDS_TRUSTFORESTTRUSTINFO)},
-        .isDomainObject = isDomainObject,
-        .hasTrustAttributes = object.attributeExists(PN::AD_TRUSTATTRIBUTES, /*withValue=*/true)};
+    return {.info = {.dn = object.dn(),
+                     .name = isDomainObject ? DN::domainFromDN(object.dn())
+                                            : upper(object.getString(PN::AD_CN)),
+                     .sid = object.sid(),
+                     .trustAttributes = object.getInt(PN::AD_TRUSTATTRIBUTES, 0),
+                     .trustDirection = TrustDirection{object.getInt(PN::AD_TRUSTDIRECTION, 0)},
+                     .trustType = TrustType{object.getInt(PN::AD_TRUSTTYPE, 0)},
+                     .ntlmName =
+                         object.getString(PN::AD_NETBIOSNAME, object.getString(PN::AD_FLATNAME)),
+                     .forestTrustInfo = object.getString(PN::AD_MSDS_TRUSTFORESTTRUSTINFO)},
+            .isDomainObject = isDomainObject,
+            .hasTrustAttributes = object.hasValue(PN::AD_TRUSTATTRIBUTES)};
 }
 
 TrustObjects readTrustObjects(const ADObjectList& objects) {

@@ -115,7 +115,7 @@ bool logonHoursRestricted(const ADObject& user) {
 bool workstationRestricted(const ADObject& user) {
     LOG_DIAG(logger, "Validating %s's Active Directory workstation access list",
              nameOf(user).c_str());
-    if (!user.attributeExists(PN::AD_USERWORKSTATIONS, true)) return false;
+    if (!user.hasValue(PN::AD_USERWORKSTATIONS)) return false;
     const std::string workstations = user.getString(PN::AD_USERWORKSTATIONS);
     LOG_DIAG(logger, "userWorkstations = %s", workstations.c_str());
 

@@ -7,7 +7,7 @@
 namespace zorv {
 
 std::optional<int64_t> getInt64(const ADObject& object, std::string_view name) {
-    if (!object.attributeExists(name, true)) return std::nullopt;
+    if (!object.hasValue(name)) return std::nullopt;
     return object[name].toInt64();
 }
 
@@ -18,7 +18,7 @@ ADAttribute::Values getValues(const ADObject& object, std::string_view name) {
 std::string getUnixName(const ADObject& object) { return object.getString(PN::ZORV_UNIXNAME); }
 
 bool copyAttrIfAbsent(const ADObject& target, const ADObject& source, std::string_view name) {
-    return target.attributeExists(name, true) || source.copyAttribute(target, name);
+    return target.hasValue(name) || source.copyAttribute(target, name);
 }
 
 bool copyAttrsIfAbsent(const ADObject& target, const ADObject& source,
@@ -33,7 +33,7 @@ void eraseAttrs(const ADObject& object, std::span<const std::string_view> names)
 }
 
 void sortUniqueValues(const ADObject& object, std::string_view name) {
-    if (!object.attributeExists(name, true)) return;
+    if (!object.hasValue(name)) return;
     ADAttribute::Values values = object[name].getValues();
     std::ranges::sort(values);
     values.erase(std::unique(values.begin(), values.end()), values.end());

@@ -24,7 +24,7 @@ constexpr int PRIVATE_GROUP_TOKEN = 65535;
 
 // Returns null for a private group, which the cache returns just like a real one.
 ADObject withoutPrivate(const ADObject& group) {
-    return isUsable(group) && group.attributeExists(PN::ZORV_FAKEOBJECT, true) ? nullptr : group;
+    return isUsable(group) && group.hasValue(PN::ZORV_FAKEOBJECT) ? nullptr : group;
 }
 
 ADObject describePrivateGroup(const ADObject& user) {

@@ -102,7 +102,7 @@ ADObject findUserByADName(const std::string& name, CacheOps ops, ForeignUser for
         findEither([&] { return findAccount(name, ops, foreign, unixOnly); },
                    [&] { return findByCanonicalName(name, AD_USER_CATEGORY, ops); }, ops);
     if (unixOnly == UnixOnly::no || user.isNull()) return user;
-    return user.attributeExists(PN::ZORV_UNIXNAME, true) ? user : nullptr;
+    return user.hasValue(PN::ZORV_UNIXNAME) ? user : nullptr;
 }
 
 ADObject findUserByName(const std::string& name, CacheOps ops, ForeignUser foreign,

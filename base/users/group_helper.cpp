@@ -49,7 +49,7 @@ bool hasMemberOverride(const ADObject& group) {
 }
 
 void genNtlmName(const ADObject& group) {
-    if (group.attributeExists(PN::ZORV_NTLMNAME, true)) return;
+    if (group.hasValue(PN::ZORV_NTLMNAME)) return;
     const std::string account = group.getString(PN::AD_SAMACCOUNTNAME);
     const std::string domain = DN::domainFromDN(group.dn());
     const std::string ntlmDomain = ntlmDomainMap().getNtlmDomain(domain);
@@ -66,7 +66,7 @@ void genNtlmName(const ADObject& group) {
 
 void preserveMembersAttr(const ADObject& fresh, const ADObject& previous) {
     if (!fresh.adUsnChanged(previous)) {
-        if (!previous.attributeExists(PN::ZORV_SUBGROUPS, true))
+        if (!previous.hasValue(PN::ZORV_SUBGROUPS))
             copyAttrIfAbsent(fresh, previous, PN::ZORV_COMPUTERS);
         copyAttrsIfAbsent(fresh, previous, NESTED_GROUPS);
     }
@@ -92,7 +92,7 @@ GroupObjectHelper& GroupObjectHelper::instance() {
 }
 
 void GroupObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) {
-    if (fresh.isNegative() || fresh.attributeExists(PN::ZORV_FAKEOBJECT, true)) return;
+    if (fresh.isNegative() || fresh.hasValue(PN::ZORV_FAKEOBJECT)) return;
     const bool replaces = isUsable(previous);
     if (isSecurityGroup(fresh)) {
         LOG(logger, DEBUG, "prepare %s, cacheOps %x, new usn %s, old usn %s", fresh.dn().c_str(),
@@ -158,8 +158,7 @@ bool GroupObjectHelper::isUnixName(std::string_view key) const {
 std::vector<std::string> GroupObjectHelper::directoryKeys(const ADObject& group,
                                                           bool withUpn) const {
     std::vector<std::string> keys;
-    if (group.attributeExists(PN::AD_CANONICALNAME, true))
-        keys.push_back(group.getString(PN::AD_CANONICALNAME));
+    if (group.hasValue(PN::AD_CANONICALNAME)) keys.push_back(group.getString(PN::AD_CANONICALNAME));
     if (const std::string account = qualifiedAccountName(group); !account.empty()) {
         keys.push_back(samKey(account));
         if (withUpn) keys.push_back(upnKey(account));

@@ -36,7 +36,7 @@ const char* whyGroupsExpired(const ADObject& user, CacheOps ops) {
 // Null when the groups can be used.
 const char* whyMembershipIsOutdated(const ADObject& user, CacheOps ops) {
     if (user.category().empty()) return "Partial object found";
-    if (!user.attributeExists(PN::ZORV_GROUPSIDLIST, true)) return "Groups not present";
+    if (!user.hasValue(PN::ZORV_GROUPSIDLIST)) return "Groups not present";
     if (user.getBool(PN::ZORV_UPDATEMEMBERSHIPNEEDED, false)) return "Deferred Update";
     return expiredGroup(user, ops) ? "Groups expired" : nullptr;
 }

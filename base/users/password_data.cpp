@@ -34,7 +34,7 @@ constexpr int64_t UNSET = -1;
 
 // The views point into the object, so that no copy of a hash is left behind.
 std::string_view viewOf(const ADObject& user, std::string_view attribute) {
-    if (!user.attributeExists(attribute, true)) return {};
+    if (!user.hasValue(attribute)) return {};
     return user[attribute].getValues().front();
 }
 
@@ -76,18 +76,18 @@ void removeUnixHash(const ADObject& user) {
 }  // namespace
 
 void choosePasswordSync(const ADObject& user, const ADObject& zone) {
-    if (isUsable(zone) && zone.attributeExists(PN::ZORV_ZONEPWSYNC, true)) {
+    if (isUsable(zone) && zone.hasValue(PN::ZORV_ZONEPWSYNC)) {
         user[PN::ZORV_PWSYNC] = zone[PN::ZORV_ZONEPWSYNC];
         return;
     }
     if (hashAmongIdentities(user)) user[PN::ZORV_PWSYNC] = PN::AD_ALTSECURITYIDENTITIES;
     for (const std::string_view attribute : HASH_ATTRIBUTES)
-        if (!user.attributeExists(PN::ZORV_PWSYNC, true) && user.attributeExists(attribute, true))
+        if (!user.hasValue(PN::ZORV_PWSYNC) && user.hasValue(attribute))
             user[PN::ZORV_PWSYNC] = attribute;
 }
 
 Shredder getPasswordHash(const ADObject& user) {
-    if (user.attributeExists(PN::ZORV_ALTPASSWORDHASH, true))
+    if (user.hasValue(PN::ZORV_ALTPASSWORDHASH))
         return Shredder(viewOf(user, PN::ZORV_ALTPASSWORDHASH));
     const std::string source = user.getString(PN::ZORV_PWSYNC);
     if (source == PN::AD_ALTSECURITYIDENTITIES)
@@ -98,7 +98,7 @@ Shredder getPasswordHash(const ADObject& user) {
 }
 
 void buildShadowAttrs(const ADObject& user, CacheOps ops) {
-    if (user.attributeExists(PN::ZORV_SHADOWLASTCHANGE, true)) return;
+    if (user.hasValue(PN::ZORV_SHADOWLASTCHANGE)) return;
     const Shredder hash = getPasswordHash(user);
     const bool fitsLine = hash.view().find_first_of(FIELD_BREAKS) == std::string_view::npos;
     user[PN::ZORV_USERPASSWORD] = hash.empty() || !fitsLine ? NO_PASSWORD : hash.view();

@@ -81,11 +81,11 @@ void preparePasswordTimes(const ADObject& user) {
         user[PN::ZORV_MAXPWDAGE] = *computed;
         LOG(logger, DEBUG, "Get AD_PWCHG_MAX from AD directly: %ld", *computed);
     }
-    if (user.attributeExists(PN::ZORV_MAXPWDAGE, true))
+    if (user.hasValue(PN::ZORV_MAXPWDAGE))
         ensureMaxPwdAgeDisplay(user);
     else
         calculateExpiry(user);
-    if (!user.attributeExists(PN::ZORV_MINPWDAGE, true))
+    if (!user.hasValue(PN::ZORV_MINPWDAGE))
         user[PN::ZORV_MINPWDAGE] = afterLastChange(user, minPwage(user));
     LOG(logger, TRACE, "lastChange %s, minChange %s, nextChange %s",
         shownTime(user, PN::AD_PWDLASTSET).c_str(), shownTime(user, PN::ZORV_MINPWDAGE).c_str(),
@@ -113,7 +113,7 @@ void updatePasswordTimes(const ADObject& user, ZorvCache* cache, int64_t seconds
 }
 
 void ensureMaxPwdAgeDisplay(const ADObject& user) {
-    if (!user.attributeExists(PN::ZORV_MAXPWDAGEDISPLAY, true))
+    if (!user.hasValue(PN::ZORV_MAXPWDAGEDISPLAY))
         user[PN::ZORV_MAXPWDAGEDISPLAY] =
             getInt64(user, PN::ZORV_MAXPWDAGE).value_or(PASSWORD_TIME_NONE);
 }

@@ -34,7 +34,7 @@ ADObject askZones(CacheOps ops, const std::function<ADObject(ExtSchema&)>& ask) 
 // Whether an object that a zone knows as `alias` is the one that was asked for as `name`. A renamed
 // object is still found under the name that it has in the zone.
 bool answersToName(const ADObject& object, const std::string& name, const std::string& alias) {
-    if (!isUsable(object) || !object.attributeExists(PN::ZORV_UNIXNAME, true)) return false;
+    if (!isUsable(object) || !object.hasValue(PN::ZORV_UNIXNAME)) return false;
     if ((alias == name || getUnixName(object) == name) &&
         NssOverridingNameMatchesObj(alias, object))
         return true;
@@ -137,14 +137,14 @@ ADObject UnixObjectHelper::searchByName(const std::string& name, CacheOps ops) c
 void UnixObjectHelper::extendAs(ExtType type, ADObject& object, CacheOps ops) {
     const ScopedExtensionsFilter filter(object, type);
     extendWithObjectBinding(object, ops);
-    if (!object.attributeExists(PN::ZORV_UNIXNAME, true) && getZoneHierarchy()->lacksZone())
+    if (!object.hasValue(PN::ZORV_UNIXNAME) && getZoneHierarchy()->lacksZone())
         expireNoLaterThan(object, wallSeconds() + AGE_WHILE_ZONE_IS_MISSING);
 }
 
 bool UnixObjectHelper::hasProfileValue(const ADObject& object, std::string_view attribute) {
     if (attribute == PN::ZORV_UID || attribute == PN::ZORV_GID)
         return getUnixId(object, attribute).has_value();
-    return object.attributeExists(attribute, true);
+    return object.hasValue(attribute);
 }
 
 std::string UnixObjectHelper::missingRequiredAttrs(const ADObject& object) {
@@ -158,7 +158,7 @@ bool UnixObjectHelper::inherit(const ADObject& target, const ADObject& source,
                                std::span<const std::string_view> names) {
     if (logger.isLevelEnabled(Logger::TRACE))
         for (const std::string_view name : names)
-            if (source.attributeExists(name, true) && !target.attributeExists(name, true))
+            if (source.hasValue(name) && !target.hasValue(name))
                 LOG(logger, TRACE, "Taking %s (%s) from depth %d", std::string(name).c_str(),
                     source.getString(name).c_str(), source.getInt(PN::ZORV_DEPTH, -1));
     return copyAttrsIfAbsent(target, source, names);

@@ -36,7 +36,7 @@ std::vector<std::string_view> inheritedExtendedAttrs() {
 
 bool hasEmptyNoLoginShell(const ADObject& user) {
     if (user.getInt(PN::ZORV_ZONEVISIBLE, 0) != ZONE_VISIBLE ||
-        !user.attributeExists(PN::ZORV_SYSRIGHTS, true) || !noLoginShell().empty())
+        !user.hasValue(PN::ZORV_SYSRIGHTS) || !noLoginShell().empty())
         return false;
     LOG(logger, DEBUG,
         "User is visible in zone, but NoLogin shell is empty, thus assume the attribute exist.");
@@ -101,8 +101,8 @@ bool UserObjectHelper::hasRequiredAttrs(const ADObject& user) {
 std::vector<std::string> UserObjectHelper::directoryKeys(const ADObject& user, bool withUpn) const {
     std::vector<std::string> keys;
     // The directory's names lead to an account's main identity alone.
-    if (user.attributeExists(PN::ZORV_ALTKEY, true)) return keys;
-    if (user.isNegative() && user.attributeExists(PN::AD_CANONICALNAME, true))
+    if (user.hasValue(PN::ZORV_ALTKEY)) return keys;
+    if (user.isNegative() && user.hasValue(PN::AD_CANONICALNAME))
         keys.push_back(user.getString(PN::AD_CANONICALNAME));
     // A negative entry for the computer "ann" would have the key of the user "ann" and hide that
     // user.
@@ -112,7 +112,7 @@ std::vector<std::string> UserObjectHelper::directoryKeys(const ADObject& user, b
 
     if (const std::string account = qualifiedAccountName(user); !account.empty())
         keys.push_back(samKey(account));
-    if (withUpn && user.attributeExists(PN::AD_USERPRINCIPALNAME, true))
+    if (withUpn && user.hasValue(PN::AD_USERPRINCIPALNAME))
         keys.push_back(upnKey(user.getString(PN::AD_USERPRINCIPALNAME)));
     return keys;
 }

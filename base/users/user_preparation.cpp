@@ -72,12 +72,11 @@ void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOp
 void fillGecos(const ADObject& user) {
     for (const std::string& source : {gecosAttribute(), std::string(PN::AD_DISPLAYNAME),
                                       std::string(PN::AD_CN), std::string(PN::AD_SAMACCOUNTNAME)})
-        if (!user.attributeExists(PN::ZORV_GECOS, true))
-            user[PN::ZORV_GECOS] = user.getString(source);
+        if (!user.hasValue(PN::ZORV_GECOS)) user[PN::ZORV_GECOS] = user.getString(source);
 }
 
 void genNtlmName(const ADObject& user) {
-    if (user.attributeExists(PN::ZORV_NTLMNAME, true)) return;
+    if (user.hasValue(PN::ZORV_NTLMNAME)) return;
     const std::string principal = user.getString(PN::ZORV_USERPRINCIPALNAME);
     const std::optional<SplitName> parts = splitUpn(principal, Blocking::refuse);
     if (!parts) {
@@ -95,14 +94,14 @@ void genNtlmName(const ADObject& user) {
 }
 
 void fillNames(ADObject& user) {
-    if (!user.attributeExists(PN::ZORV_USERPRINCIPALNAME, true))
+    if (!user.hasValue(PN::ZORV_USERPRINCIPALNAME))
         user[PN::ZORV_USERPRINCIPALNAME] = getKerberosName("", user);
     genNtlmName(user);
 }
 
 void fillPasswordSync(const ADObject& user) {
-    if (user.attributeExists(PN::ZORV_PWSYNC, true)) return;
-    const bool inZone = user.attributeExists(PN::ZORV_UNIXNAME, true);
+    if (user.hasValue(PN::ZORV_PWSYNC)) return;
+    const bool inZone = user.hasValue(PN::ZORV_UNIXNAME);
     choosePasswordSync(
         user, inZone ? getZoneHierarchy()->getSchema(JOINED_ZONE_LEVEL)->fetchOwnZoneObject()
                      : ADObject(nullptr));
@@ -134,7 +133,7 @@ void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheO
         preserveGroupsAttr(fresh, previous, ops);
     }
     extendAs(ExtType::user, fresh, ops);
-    if (!fresh.attributeExists(PN::AD_SAMACCOUNTNAME, true)) {
+    if (!fresh.hasValue(PN::AD_SAMACCOUNTNAME)) {
         LOG(logger, DEBUG, "user %s has no AD_USERNAME.", fresh.dn().c_str());
         attributeSanityCheck(fresh);
         return;
@@ -147,11 +146,10 @@ void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheO
     if (replaces) {
         preserveLocalAttrs(fresh, previous, ops);
         copyAttrsIfAbsent(fresh, previous, PREFERENCES);
-        if (fresh.attributeExists(PN::ZORV_FAKEOBJECT, true))
-            copyAttrsIfAbsent(fresh, previous, PASSWORD_TIMES);
+        if (fresh.hasValue(PN::ZORV_FAKEOBJECT)) copyAttrsIfAbsent(fresh, previous, PASSWORD_TIMES);
     }
     preparePasswordTimes(fresh);
-    if (fresh.attributeExists(PN::ZORV_UNIXNAME, true)) decideShell(fresh, ops);
+    if (fresh.hasValue(PN::ZORV_UNIXNAME)) decideShell(fresh, ops);
     fresh.setIndexed(replaces && previous.isIndexed() && !indexChanged(previous, fresh));
 }
 

@@ -114,7 +114,7 @@ void skipFailedSearch(SessionLevel& level, const ZORVException& error, const std
 
 bool isShown(const ADObject& candidate, DSObjectType type) {
     if (isAccountType(type)) {
-        if (candidate.attributeExists(PN::ZORV_UNIXNAME, true)) return true;
+        if (candidate.hasValue(PN::ZORV_UNIXNAME)) return true;
         LOG(logger, DEBUG, "Skipping override item (%s)", candidate.dn().c_str());
         return false;
     }

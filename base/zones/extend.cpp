@@ -66,9 +66,8 @@ bool Profile::addLevel(ExtSchema& schema, int level, const ADObject& extension) 
     else
         complete = ADObjectHelper::instance().mergeInheritableAttrs(merged, m_work);
 
-    if (from.id < 0 && merged.attributeExists(idAttributeOf(merged.category()), true))
-        from.id = level;
-    if (from.name < 0 && merged.attributeExists(PN::ZORV_UNIXNAME, true)) from.name = level;
+    if (from.id < 0 && merged.hasValue(idAttributeOf(merged.category()))) from.id = level;
+    if (from.name < 0 && merged.hasValue(PN::ZORV_UNIXNAME)) from.name = level;
     recordExtension(merged, extension);
     extensions.push_back(extension.guid());
     if (type == ExtType::none) type = schema.getExtType(extension);
@@ -101,7 +100,7 @@ Profile readLevels(const ZoneHierarchy& zones, const ADObject& object, const ADB
 
 bool hasValidIds(const ADObject& object) {
     for (const char* attribute : {PN::ZORV_UID, PN::ZORV_GID}) {
-        if (!object.attributeExists(attribute, true) || getUnixId(object, attribute)) continue;
+        if (!object.hasValue(attribute) || getUnixId(object, attribute)) continue;
         LOG(logger, WARN, "%s gets no Unix identity: its %s \"%s\" is not a valid id",
             object.dn().c_str(), attribute, object.getString(attribute).c_str());
         return false;
@@ -113,7 +112,7 @@ bool hasValidIds(const ADObject& object) {
 // identity is kept. An object whose data was removed from the readable zones loses its identity.
 void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
                                   const ADObject& merged) {
-    if (!object.attributeExists(PN::ZORV_UNIXNAME, true)) return;
+    if (!object.hasValue(PN::ZORV_UNIXNAME)) return;
     if (!merged.isNull() || zones.lacksZoneUpTo(object.getInt(PN::ZORV_DEPTH, 0)))
         zones.requireAllZones(object.dn());
 }

@@ -150,7 +150,7 @@ std::string ZoneHierarchy::getMfaTenantId() const {
 void mergeInheritableZoneAttrs(const ADObject& parent, const ADObject& zone) {
     if (parent.isNull() || zone.isNull()) return;
     for (const char* name : {PN::ZORV_ZONECLOUDURL, PN::ZORV_ZONETENANTID}) {
-        const bool present = zone.attributeExists(name, true) || parent.copyAttribute(zone, name);
+        const bool present = zone.hasValue(name) || parent.copyAttribute(zone, name);
         LOG(logger, DEBUG,
             "mergeInheritedZoneStringProperty: it's now processing attribute '%s'. Result = %d",
             name, present);

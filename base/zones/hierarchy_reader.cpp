@@ -116,7 +116,7 @@ void ChainReader::readComputerZone(const ADBindPtr& binding) {
 void ChainReader::readParents() {
     ADObject child = m_chain.contents.zone;
     std::set<Guid> seen{child.guid()};
-    while (child.attributeExists(PN::ZORV_PARENTLINK, true)) {
+    while (child.hasValue(PN::ZORV_PARENTLINK)) {
         const ADObject parent =
             m_chain.contents.levels.back()->getParentZoneObject(dcBinding(), child, refreshOps);
         if (parent.isNull()) {

@@ -6,8 +6,8 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/system/account_files.h"
 #include "base/object/unix_id.h"
+#include "base/system/account_files.h"
 
 namespace zorv {
 
@@ -42,7 +42,7 @@ bool ignoreUnixName(std::string_view name, DSObjectType type) {
 
 // Other readers may take a malformed id, such as 4294967296, for 0.
 static bool mayBeZero(const ADObject& object, const char* attribute) {
-    return object.attributeExists(attribute, true) && getUnixId(object, attribute).value_or(0) == 0;
+    return object.hasValue(attribute) && getUnixId(object, attribute).value_or(0) == 0;
 }
 
 std::optional<size_t> loginNameLimit() {

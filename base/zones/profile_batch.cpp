@@ -78,7 +78,7 @@ bool ProfileBatch::hasReadAllLinksTo(const ADObject& target, ExtType kind) const
     if (guids == m_guids.end() || sids == m_sids.end() || !guids->second.contains(target.guid()) ||
         !sids->second.contains(target.sid().binary()))
         return false;
-    return !target.attributeExists(PN::AD_SIDHISTORY, true) ||
+    return !target.hasValue(PN::AD_SIDHISTORY) ||
            std::ranges::all_of(target[PN::AD_SIDHISTORY], [&](const std::string& former) {
                return sids->second.contains(SID(former).binary());
            });
@@ -90,7 +90,7 @@ std::optional<ADObjectList> ProfileBatch::extensionsOf(const ADObject& target,
     const Zone* zone = zoneOf(schema, kind);
     if (!zone || !hasReadAllLinksTo(target, kind)) return std::nullopt;
     std::vector<std::string> links{target.sid().toDN(), target.dn()};
-    if (target.attributeExists(PN::AD_SIDHISTORY, true))
+    if (target.hasValue(PN::AD_SIDHISTORY))
         for (const std::string& former : target[PN::AD_SIDHISTORY])
             links.push_back(SID(former).toDN());
     ADObjectList extensions;

@@ -27,7 +27,7 @@ bool hasZoneMarker(const ADObject& object) {
 }
 
 bool isReadable(const ADObject& object) {
-    return isUsable(object) && object.attributeExists(PN::AD_OBJECTCATEGORY, true);
+    return isUsable(object) && object.hasValue(PN::AD_OBJECTCATEGORY);
 }
 
 ADObject fetchComputerZoneObject(const ADBindPtr& binding, const ADObject& zone) {

@@ -15,7 +15,7 @@
 namespace zorv {
 
 inline bool isUnixObject(const ADObject& object) {
-    return isUsable(object) && object.attributeExists(PN::ZORV_UNIXNAME, true);
+    return isUsable(object) && object.hasValue(PN::ZORV_UNIXNAME);
 }
 
 // Empty when `user` is no Unix user.

@@ -89,7 +89,7 @@ std::string allUsers() {
     SessionData session;
     Texts names;
     for (ADObject user(nullptr); !(user = session.nextItem(DSObjectType_User)).isNull();)
-        if (user.attributeExists("_UnixName", true)) names.push_back(user.getString("_UnixName"));
+        if (user.hasValue("_UnixName")) names.push_back(user.getString("_UnixName"));
     std::ranges::sort(names);
     return joinComma(names);
 }

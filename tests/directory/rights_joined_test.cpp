@@ -85,7 +85,7 @@ bool mayUseSsh(const std::string& name) {
 std::vector<std::string> rowsOf(const ADObjectList& list, const std::string& column = "name") {
     std::vector<std::string> rows;
     for (const ADObject& row : list)
-        if (row.attributeExists(column, true)) rows.push_back(row.getString(column));
+        if (row.hasValue(column)) rows.push_back(row.getString(column));
     return rows;
 }
 

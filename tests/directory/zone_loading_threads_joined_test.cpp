@@ -213,11 +213,14 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
 }
 
 TEST_F(ZoneLoading, KeepsTheOtherGroupsWhenThePrimaryGroupsZoneIsMissing) {
+    // Zones that were read a moment ago are read again.
+    configure("quorad.cache.refresh: 0");
     startAgent("web");
     const ADObject ann = findUserByUnixName("ann");
     const ADObject primary = findGroupByGID(40001, PrivateGroups::exclude);
     ASSERT_TRUE(isUsable(primary));
     fetchGroups(ann, defaultOps);
+    ASSERT_TRUE(refreshUnixGroups(ann));
     const ChangedItem broken("europe", linkTo("global"), linkToNothing());
     clearZoneHierarchy();
     loadZoneHierarchy();

@@ -44,12 +44,12 @@ ADObject plainAccount(const std::string& name) {
 
 // Name, ids, home and shell, as far as the object has them.
 std::string profileOf(const ADObject& object) {
-    if (!isUsable(object) || !object.attributeExists(PN::ZORV_UNIXNAME, true)) return "none";
+    if (!isUsable(object) || !object.hasValue(PN::ZORV_UNIXNAME)) return "none";
     std::string text = object.getString(PN::ZORV_UNIXNAME);
     for (const char* id : {PN::ZORV_UID, PN::ZORV_GID})
         if (const auto value = getUnixId(object, id)) text += " " + std::to_string(*value);
     for (const char* path : {PN::ZORV_HOMEDIRECTORY, PN::ZORV_LOGINSHELL})
-        if (object.attributeExists(path, true)) text += " " + object.getString(path);
+        if (object.hasValue(path)) text += " " + object.getString(path);
     return text;
 }
 
