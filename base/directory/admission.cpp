@@ -76,7 +76,7 @@ void warnOfFailedPreparation(const ADObject& object, const ZORVException& error)
     LOG(logger, WARN, text, object.dn().c_str(), error.what());
 }
 
-// Remembers for an hour whether the objects above accounts are computers.
+// Remembers for an hour whether the objects above accounts are computers or lie below one.
 class ParentKinds final {
 public:
     std::optional<bool> find(const std::string& dn) {
@@ -113,6 +113,8 @@ bool isBelowComputer(ADHealingBinding& binding, const std::string& dn) {
     } catch (const LDAPNoSuchObjectException&) {
         // This host may not read the container.
     }
+    // What a computer has made can contain further accounts.
+    isComputer = isComputer || isBelowComputer(binding, parent);
     parents.add(parent, isComputer);
     return isComputer;
 }

@@ -110,10 +110,14 @@ for category in "Person", "Computer":
         add(name + category, EVIL, uid, objectClass="msDS-GroupManagedServiceAccount",
             sAMAccountName=name + category + "$", objectCategory="CN=%s,%s" % (
                 category, sam.get_schema_basedn()), **{"msDS-ManagedPasswordInterval": "30"})
+# Nor does an account that such an account contains.
+add("inner", "CN=malloryPerson," + EVIL, 1001, objectClass="msDS-GroupManagedServiceAccount",
+    sAMAccountName="inner$", objectCategory="CN=Person," + str(sam.get_schema_basedn()),
+    **{"msDS-ManagedPasswordInterval": "30"})
 add("carl", "CN=Users,DC=corp,DC=test", 14009, objectClass="user", sAMAccountName="carl")
 )py");
     startAgent("sfu");
-    for (const char* name : {"malloryPerson", "malloryComputer"})
+    for (const char* name : {"malloryPerson", "malloryComputer", "inner"})
         EXPECT_EQ(passwdEntryByName(name), "") << name;
     EXPECT_EQ(passwdEntry(findUserByUID(1000)), "");
     EXPECT_EQ(passwdEntry(findUserByUID(14001)), ANN);
