@@ -6,6 +6,7 @@
 #include "base/agent/ageing.h"
 #include "base/agent/load_balancing.h"
 #include "base/agent/machine_password.h"
+#include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/own_computer.h"
 #include "base/dns/servers.h"
@@ -47,7 +48,10 @@ void changeDuePassword() {
         changePassword(newPassword(), UseKrbCache::yes);
 }
 
+// In an outage nobody could say again that a name doesn't exist, and an entry of pam.deny.groups
+// that can't be judged refuses everybody.
 void sweepCaches() {
+    if (!isConnected()) return;
     for (ZorvCache* cache : {&dcCache(), &gcCache()})
         cache->flushOld(std::chrono::seconds(1h).count(), ZorvCache::Sweep::negativeOnly);
 }

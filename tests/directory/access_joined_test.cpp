@@ -16,6 +16,7 @@
 #include "base/membership/user_groups.h"
 #include "base/rights/reload.h"
 #include "tests/agent_console/account_entries.h"
+#include "tests/agent_console/periodic_calls.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/zone_editing.h"
@@ -254,6 +255,20 @@ TEST_F(Access, TheListThatWasReadLastTellsWhoIsInAGroup) {
     EXPECT_EQ(whoever(IsUserAllowed), "ann cy");
     useOnly("pam.deny.groups: gate");
     EXPECT_EQ(whoever(IsUserAllowed), "bob");
+}
+
+TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
+    ShiftedClock clock;
+    startAgent();
+    useOnly("pam.deny.groups: deleted");
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    goOffline();
+    clock.advance(std::chrono::hours(2));
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    for (const PeriodicCall& call : periodicCalls())
+        if (call.name == std::string_view("flushOld")) call.make();
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    stopAgent();
 }
 
 TEST_F(Access, AListThatWasReadWhileTheClockWasAheadIsReadAgain) {
