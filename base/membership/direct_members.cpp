@@ -15,6 +15,7 @@
 #include "base/membership/batches.h"
 #include "base/membership/member_lists.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 #include "base/zones/profile_batch.h"
 
 namespace zorv {
@@ -81,7 +82,8 @@ std::string bySid(const Member& member) {
 class MemberSearch final {
 public:
     MemberSearch(const ADObject& group, CacheOps ops)
-        : m_group(group.dn()),
+        : m_lastCopy(group),
+          m_group(group.dn()),
           m_domain(DN::domainFromDN(m_group)),
           m_binding(getBinding(m_domain)),
           m_ops(ops),
@@ -97,12 +99,15 @@ private:
     void fetchFromOwnDomain(Batch batch);
     void fetchFromOtherDomain(const std::string& domain, Batch batch,
                               std::string (*termOf)(const Member&));
+    bool wasAccount(const SID& member) const;
     void goOnWithout(const std::string& domain, Batch batch);
     void addFormerSids(Members& members);
     Members searchMembersExtObj(ProfileBatch& profiles, Members& members, ExtType kind);
     ObjectNames fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
                                   const AttrList& attributes, CacheOps ops);
 
+    // The group with the lists that it has had so far.
+    const ADObject m_lastCopy;
     const std::string m_group;
     const std::string m_domain;
     const BindingPtr m_binding;
@@ -264,8 +269,16 @@ void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
         if (!member.sid.empty() && !found.contains(member)) m_found.add(member.sid);
 }
 
+// Whether the group's last complete list has that member as an account, and not as a nested group.
+bool MemberSearch::wasAccount(const SID& member) const {
+    return hasMemberList(m_lastCopy, MemberSide::directory) &&
+           !lacksMembers(m_lastCopy, MemberSide::directory) &&
+           hasValue(m_lastCopy, PN::ZORV_EXPANDEDADMEMBERS, member.toMSString());
+}
+
 // Takes the members of a domain that can't be asked from their cached copies, however old these
-// are. Of a member without one only the SID is known, and not whether it is a group.
+// are. Of a member without one only the SID is known. That is enough for the directory side, unless
+// the member may be a group.
 void MemberSearch::goOnWithout(const std::string& domain, Batch batch) {
     for (const Member& member : batch) {
         const ADObject cached = dcCache().fetch(
@@ -276,7 +289,8 @@ void MemberSearch::goOnWithout(const std::string& domain, Batch batch) {
             continue;
         }
         if (!member.sid.empty()) m_found.add(member.sid);
-        m_found.accounts.missingDomains.push_back(domain);
+        if (wantsUnixData() || !wasAccount(member.sid))
+            m_found.accounts.missingDomains.push_back(domain);
     }
 }
 

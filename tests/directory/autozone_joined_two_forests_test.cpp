@@ -107,6 +107,19 @@ TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
     EXPECT_FALSE(isUnixObject(findUserByUnixName("eve")));
 }
 
+TEST_F(AutoZoneWithTrust, DropsOurFormerMembersWhileTheOtherForestIsDown) {
+    withAccounts("group('sprinters', LOCAL, 'ann', 'bob', '<SID=" + addForeignUser("rosa") + ">')");
+    configure("auto.schema.allow.groups: sprinters");
+    startAgent("auto");
+    EXPECT_TRUE(isUnixObject(findUserByUnixName("ann")));
+    EXPECT_TRUE(isUnixObject(findUserByUnixName("bob")));
+    stopController("DC3");
+    withAccounts("leave('sprinters', 'ann')");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("ann")));
+    EXPECT_TRUE(isUnixObject(findUserByUnixName("bob")));
+}
+
 // Gives an account of the other forest the sample NIS domain and these lines of LDIF.
 void addToNisDomain(const std::string& name, Texts lines) {
     lines.push_back("msSFU30NisDomain: corp");
