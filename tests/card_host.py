@@ -113,5 +113,6 @@ if __name__ == "__main__":
     for shown in ([CARDRIG, "-k"], ["klist"]):
         done = run_as(ANN, *shown)
         print("ann$", *shown)
-        print((done.stdout + done.stderr).rstrip("\n"))
+        # The prompt comes first, and a terminal would show the user's Enter.
+        print(f"{done.stderr}\n{done.stdout}".strip("\n"))
         done.check_returncode()
