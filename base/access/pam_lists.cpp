@@ -13,7 +13,6 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/foundation/result_codes.h"
 #include "base/kerberos/user_names.h"
 #include "base/membership/group_members.h"
 #include "base/membership/in_group.h"
@@ -87,9 +86,7 @@ bool isInExcludedGroup(const std::string& name, const ADObject& user) {
     // A group of an open domain is not served because it was deleted.
     if (group && (group->empty() || isFromOpenDomain(*group))) return false;
     fetchGroups(user, defaultOps);
-    if (!groupsAreKnown(user))
-        throw BaseException("The groups of " + user.dn() + " cannot be looked up",
-                            result::NETWORK_ERROR);
+    requireGroups(user);
     return group ? hasValue(user, PN::ZORV_GROUPSIDLIST, group->toMSString())
                  : !hasOnlyOpenGroups();
 }

@@ -14,7 +14,6 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
-#include "base/foundation/result_codes.h"
 #include "base/foundation/setting.h"
 #include "base/membership/batches.h"
 #include "base/membership/group_members.h"
@@ -38,11 +37,6 @@ constexpr char LISTS_SETTING[] = "autozonelists";
 constexpr CacheOps SIDS_ONLY = defaultOps | CacheOps::unprepared;
 
 std::string sidOf(const ADObject& account) { return account.sid().toMSString(); }
-
-[[noreturn]] void throwMembersUnknown(const ADObject& group) {
-    throw BaseException(VS("The members of %s cannot be looked up", group.dn().c_str()),
-                        result::NETWORK_ERROR);
-}
 
 // Returns a null object when the configuration excludes the name's domain.
 ADObject findNamed(const std::string& name, const char* category) {

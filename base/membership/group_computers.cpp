@@ -8,7 +8,6 @@
 #include "base/directory/sid_domains.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
-#include "base/foundation/result_codes.h"
 #include "base/membership/batches.h"
 #include "base/membership/group_members.h"
 #include "base/membership/member_lists.h"
@@ -55,8 +54,7 @@ bool fetchGroupComputers(const ADObject& group, CacheOps ops) {
     }
     if (!hasMemberList(group, MemberSide::directory)) {
         outage.rethrow();
-        throw BaseException(VS("The members of %s cannot be looked up", group.dn().c_str()),
-                            result::NETWORK_ERROR);
+        throwMembersUnknown(group);
     }
 
     std::set<std::string> names;

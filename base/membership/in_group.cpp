@@ -7,7 +7,6 @@
 #include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
-#include "base/foundation/result_codes.h"
 #include "base/membership/group_members.h"
 #include "base/membership/group_type.h"
 #include "base/membership/member_lists.h"
@@ -81,9 +80,7 @@ bool wouldBeListed(const ADObject& user, const ADObject& group) {
 
 bool isInOwnGroups(const ADObject& user, const std::string& group) {
     fetchGroups(user, defaultOps);
-    if (!groupsAreKnown(user))
-        throw BaseException(VS("The groups of %s cannot be looked up", user.dn().c_str()),
-                            result::NETWORK_ERROR);
+    requireGroups(user);
     return hasValue(user, PN::ZORV_GROUPSIDLIST, group);
 }
 

@@ -250,8 +250,8 @@ void requireAllMembers(const ADObject& group, MemberSide side) {
 }
 
 void throwMembersUnknown(const ADObject& group, const std::string& domain) {
-    BaseException error(VS("The members of %s in the domain %s cannot be looked up",
-                           group.dn().c_str(), domain.c_str()),
+    const std::string where = domain.empty() ? "" : " in the domain " + domain;
+    BaseException error("The members of " + group.dn() + where + " cannot be looked up",
                         result::NETWORK_ERROR);
     error.setDomain(domain);
     throw error;

@@ -55,8 +55,8 @@ bool lacksMembers(const ADObject& group, MemberSide side);
 // Throws if the lists of that side lack members. `ZORVException::domain` then names the domain that
 // could not be asked.
 void requireAllMembers(const ADObject& group, MemberSide side);
-// Throws that exception.
-[[noreturn]] void throwMembersUnknown(const ADObject& group, const std::string& domain);
+// Throws that exception. `domain` is empty when it is not known which domain could not be asked.
+[[noreturn]] void throwMembersUnknown(const ADObject& group, const std::string& domain = {});
 // Returns whether the lists of that side lack members whose domain may answer by now.
 bool mayFindMissingMembers(const ADObject& group, MemberSide side);
 // Returns whether the account with that SID is on the group's directory side only because of a

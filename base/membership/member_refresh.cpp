@@ -8,7 +8,6 @@
 #include "base/foundation/gate.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/foundation/result_codes.h"
 #include "base/foundation/runqueue.h"
 #include "base/membership/group_members.h"
 #include "base/membership/group_type.h"
@@ -175,15 +174,14 @@ ADObject fetchGroupMembersDN(const std::string& dn, CacheOps ops) {
     LOG(logger, DEBUG,
         "fetchGroupMembersDN group \"%s\" member attribute require refresh. CacheOps:%x",
         dn.c_str(), bitsOf(ops));
-    BaseException failure(VS("The members of %s cannot be looked up", dn.c_str()),
-                          result::NETWORK_ERROR);
+    std::string domain;
     try {
         if (fetchUnlessInScope(group, ops) != MemberFetch::couldNotAsk) return group;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "fetchGroupMembersDN %s: %s", dn.c_str(), e.what());
-        failure.setDomain(e.domain());
+        domain = e.domain();
     }
-    if (!hasMemberList(group, sideOf(ops))) throw failure;
+    if (!hasMemberList(group, sideOf(ops))) throwMembersUnknown(group, domain);
     return group;
 }
 

@@ -14,6 +14,7 @@
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/result_codes.h"
 #include "base/ldap/errors.h"
 #include "base/membership/changed_groups.h"
 #include "base/membership/group_walk.h"
@@ -212,6 +213,12 @@ bool hasGroupList(const ADObject& user) {
 }
 
 bool groupsAreKnown(const ADObject& user) { return hasGroupList(user) || !usersHaveGroups(); }
+
+void requireGroups(const ADObject& user) {
+    if (!groupsAreKnown(user))
+        throw BaseException("The groups of " + user.dn() + " cannot be looked up",
+                            result::NETWORK_ERROR);
+}
 
 bool fixGroupList(const ADObject& user, Texts& sids) {
     if (!user.hasValue(PN::AD_SIDHISTORY)) return false;

@@ -27,6 +27,8 @@ bool hasGroupList(const ADObject& user);
 // Like `hasGroupList`, but also true when `quorad.get.group.membership` is off, since users then
 // have no groups on this host.
 bool groupsAreKnown(const ADObject& user);
+// Throws BaseException NETWORK_ERROR unless `groupsAreKnown`.
+void requireGroups(const ADObject& user);
 
 // Removes the user's own former SIDs ("sIDHistory") from a list of groups. Returns whether it
 // removed any.

@@ -2,7 +2,6 @@
 
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
-#include "base/foundation/result_codes.h"
 #include "base/membership/user_groups.h"
 #include "base/object/unix_id.h"
 #include "base/users/attributes.h"
@@ -61,9 +60,7 @@ bool internalValidateUserGroup(const ADObject& user, const std::vector<std::stri
         LOG(logger, DEBUG, "%s is a member one of the group %s", account.c_str(), name.c_str());
         return true;
     }
-    if (anyGroupExists && !groupsAreKnown(user))
-        throw BaseException(VS("The groups of %s cannot be looked up", user.dn().c_str()),
-                            result::NETWORK_ERROR);
+    if (anyGroupExists) requireGroups(user);
     LOG(logger, DEBUG, "%s is NOT a member one of the group(s)", account.c_str());
     return false;
 }

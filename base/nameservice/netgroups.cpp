@@ -11,7 +11,6 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
-#include "base/foundation/result_codes.h"
 #include "base/ldap/errors.h"
 #include "base/membership/group_members.h"
 #include "base/membership/member_lists.h"
@@ -200,14 +199,13 @@ std::string makeNetgroupName(std::string_view groupName) {
 static void refreshMembers(const ADObject& group) {
     if (_chkMemberRefresh(group, defaultOps, MemberSide::unixNames) == MemberState::upToDate)
         return;
-    BaseException failure("The members of " + group.dn() + " cannot be looked up",
-                          result::NETWORK_ERROR);
+    std::string domain;
     try {
         fetchGroupUsers(group, defaultOps);
     } catch (const ZORVException& error) {
-        failure.setDomain(error.domain());
+        domain = error.domain();
     }
-    if (!hasMemberList(group, MemberSide::unixNames)) throw failure;
+    if (!hasMemberList(group, MemberSide::unixNames)) throwMembersUnknown(group, domain);
 }
 
 GroupTriples groupToTriples(const ADObject& group) {
