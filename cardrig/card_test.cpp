@@ -50,6 +50,22 @@ void setRevocationPolicy(const std::string& style) {
                 style.empty() ? "" : "CRLStyle;1;12;" + style + "\n");
 }
 
+// OpenSSL's allocations fail from number `firstFailure` on, `failures` times.
+int allocations = 0, firstFailure = 0, failures = 0;
+
+bool isOutOfMemory() {
+    ++allocations;
+    return allocations >= firstFailure && allocations - firstFailure < failures;
+}
+
+// OpenSSL takes these functions only before its first allocation.
+const bool areAllocationsHooked = CRYPTO_set_mem_functions(
+    [](size_t size, const char*, int) { return isOutOfMemory() ? nullptr : malloc(size); },
+    [](void* old, size_t size, const char*, int) {
+        return isOutOfMemory() ? nullptr : realloc(old, size);
+    },
+    [](void* old, const char*, int) { free(old); });
+
 class Card : public testing::Test {
 protected:
     static void SetUpTestSuite() {
@@ -162,6 +178,9 @@ TEST_F(Card, ListsMayBeDerAndStandBesideOthers) {
     EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
     writeFile(path, "malformed");
     EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
+    fs::remove(path);
+    fs::create_symlink("removed.pem", path);
+    EXPECT_EQ(checkRevocation(load("bob")), Revocation::revoked);
 }
 
 TEST_F(Card, AnAuthorityMayCarryTrustSettings) {
@@ -209,6 +228,26 @@ TEST_F(Card, AListThatFailsToOpenIsNotMissing) {
         EXPECT_FALSE(checkRevokedCert(revoked).isValid) << style;
     }
     setrlimit(RLIMIT_AS, &before);
+}
+
+TEST_F(Card, ARevokedCardIsRefusedWhenOpenSslRunsOutOfMemory) {
+    ASSERT_TRUE(areAllocationsHooked);
+    pki("list sub 5 bob");
+    setRevocationPolicy("BestAttempt");
+    const Certificate revoked = load("bob");
+    EXPECT_TRUE(validate(revoked).isValid);
+    const auto isAccepted = [&](int first, int count) {
+        allocations = 0;
+        firstFailure = first;
+        failures = count;
+        return checkRevokedCert(revoked).isValid;
+    };
+    // In a process of its own, since OpenSSL may not recover. These allocations are those of
+    // finding and reading the files.
+    for (const int count : {1, 1'000'000})
+        for (int first = 1; first <= 40; ++first)
+            EXPECT_EXIT(_exit(isAccepted(first, count)), testing::ExitedWithCode(0), "")
+                << count << " from " << first;
 }
 
 TEST_F(Card, ADeltaListAloneProvesNothing) {

@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 #include <openssl/pem.h>
-#include <unistd.h>
+#include <sys/stat.h>
 
 #include <new>
 
@@ -67,20 +67,25 @@ void checkMemory() {
 
 // Returns the contents of the files that `openssl rehash` has named after `name`: "HASH.0" and so
 // on for certificates, "HASH.r0" for revocation lists. Files that the user may not read are left
-// out.
+// out, and so are links whose file is gone.
 std::vector<std::string> readHashedFiles(const X509_NAME* name, const char* kind) {
-    const unsigned long hash = X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
+    int isHashed = 0;
+    const unsigned long hash = X509_NAME_hash_ex(name, nullptr, nullptr, &isHashed);
+    // Without SHA-1 no chain could be verified either, so this is a lack of memory.
+    if (!isHashed) throw std::bad_alloc();
     std::vector<std::string> contents;
     for (const char* directory : {CA_DIRECTORY, CRL_DIRECTORY}) {
         for (int number = 0;; ++number) {
             const std::string path = zorv::VS("%s/%08lx.%s%d", directory, hash, kind, number);
-            if (access(path.c_str(), F_OK) != 0) break;
+            // A link whose file was removed must not hide the files with higher numbers.
+            struct stat status;
+            if (lstat(path.c_str(), &status) != 0) break;
             const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
             std::string content;
             const int error = file < 0 ? errno : readAll(file, &content);
             if (error == 0)
                 contents.push_back(std::move(content));
-            else if (error == EACCES)
+            else if (error == EACCES || error == ENOENT)
                 LOG(logger, INFO, "%s can't be read", path.c_str());
             else
                 zorv::throwSystemError("Cannot read " + path, error);
@@ -96,11 +101,14 @@ std::vector<Pointer> readHashed(const X509_NAME* name, const char* kind) {
     for (const std::string& content : readHashedFiles(name, kind)) {
         const OpenSslPtr<BIO, BIO_free> bytes(
             BIO_new_mem_buf(content.data(), static_cast<int>(content.size())));
-        checkMemory();
+        if (!bytes) throw std::bad_alloc();
         const size_t before = found.size();
+        ERR_clear_error();
         // The last argument answers the question for a password.
         while (Pointer next{readPem(bytes.get(), nullptr, nullptr, const_cast<char*>(""))})
             found.push_back(std::move(next));
+        // The end of the data is an error too, but not every lack of memory is.
+        if (ERR_peek_error() == 0) throw std::bad_alloc();
         if (found.size() == before && BIO_reset(bytes.get()) == 1)
             if (Pointer next{readDer(bytes.get(), nullptr)}) found.push_back(std::move(next));
         checkMemory();

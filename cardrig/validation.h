@@ -34,7 +34,7 @@ enum class Revocation {
     unknown,     // no usable list of the issuer was found
 };
 // Reads the lists of the certificate's issuer in CA_DIRECTORY and CRL_DIRECTORY, as PEM or DER.
-// Throws when one can't be read for another reason than the user's rights.
+// Throws when one is there but can't be read, unless the user has no right to.
 Revocation checkRevocation(const Certificate& certificate);
 
 // Returns the group policy value "CRLStyle", or an empty string when it is not set. This function
