@@ -4,13 +4,15 @@ set -euo pipefail
 trap 'echo "failed in line $LINENO"' ERR
 
 cp /etc/nsswitch.conf /tmp/nsswitch.before
-# Hardened hosts have this umask.
+# Hardened hosts have this umask. An earlier install may have left a closed folder.
+install -d -m 750 /opt/velmora/lib64
 (umask 027; "$SOURCE/tests/install-product" /opt/velmora)
 test -z "$(find /opt/velmora -type d ! -perm 755)"
-# A folder that others use too keeps its mode.
-install -d -m 2775 /srv/tools/lib
-"$SOURCE/tests/install-product" /srv/tools
-test "$(stat -c %a /srv/tools/lib)" = 2775
+# Elsewhere, folders that were there before keep their modes, since others may use them too.
+install -d -m 700 /srv/home
+install -d -m 2775 /srv/home/lib
+(umask 027; "$SOURCE/tests/install-product" /srv/home)
+test "$(stat -c %a /srv/home /srv/home/lib /srv/home/lib64/python3 | xargs)" = "700 2775 755"
 PATH=/opt/velmora/bin:/opt/velmora/sbin:$PATH
 cmp /etc/nsswitch.conf /tmp/nsswitch.before
 test ! -e /etc/audit/plugins.d/sluicer.conf
