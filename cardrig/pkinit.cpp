@@ -136,14 +136,14 @@ void altpkinit(const SmartCardManager& manager, RootHelper& helper, const std::s
     const std::vector<std::string> mappings = mappingsOf(unixName);
     LOG(logger, INFO, "altSecIDCount [%zu]", mappings.size());
     const std::vector<Identity>& identities = manager.getIdentities();
-    // Only once for each certificate, since it can take a second to read a long revocation list.
-    std::vector<bool> areValid;
-    for (const Identity& identity : identities)
-        areValid.push_back(validate(identity.certificate()).isValid);
+    // Each certificate is checked at most once, since it can take a second to read a long
+    // revocation list.
+    std::vector<std::optional<bool>> areValid(identities.size());
     for (const std::string& mapping : mappings) {
         for (size_t i = 0; i < identities.size(); ++i) {
             const Identity& identity = identities[i];
-            if (!isEligible(identity, areValid[i], mapping, options)) continue;
+            if (!areValid[i]) areValid[i] = validate(identity.certificate()).isValid;
+            if (!isEligible(identity, *areValid[i], mapping, options)) continue;
             LOG(logger, INFO, "Match!");
             initiateAsynchCRLDownload(identity.certificate());
             return logOn(identity, helper, unixName, options);
