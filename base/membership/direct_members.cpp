@@ -81,8 +81,8 @@ std::string bySid(const Member& member) {
 
 class MemberSearch final {
 public:
-    MemberSearch(const ADObject& group, CacheOps ops)
-        : m_lastCopy(group),
+    MemberSearch(const ADObject& group, const ADObject& topGroup, CacheOps ops)
+        : m_lastCopies{group, topGroup},
           m_group(group.dn()),
           m_domain(DN::domainFromDN(m_group)),
           m_binding(getBinding(m_domain)),
@@ -99,15 +99,15 @@ private:
     void fetchFromOwnDomain(Batch batch);
     void fetchFromOtherDomain(const std::string& domain, Batch batch,
                               std::string (*termOf)(const Member&));
-    bool wasAccount(const SID& member) const;
+    bool addFromLastLists(const SID& member);
     void goOnWithout(const std::string& domain, Batch batch);
     void addFormerSids(Members& members);
     Members searchMembersExtObj(ProfileBatch& profiles, Members& members, ExtType kind);
     ObjectNames fetchGroupMembers(VEDezurBinding& binding, const std::string& filter,
                                   const AttrList& attributes, CacheOps ops);
 
-    // The group with the lists that it has had so far.
-    const ADObject m_lastCopy;
+    // The group and the one at which the walk began, with the lists that they have had so far.
+    const ADObject m_lastCopies[2];
     const std::string m_group;
     const std::string m_domain;
     const BindingPtr m_binding;
@@ -269,16 +269,15 @@ void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,
         if (!member.sid.empty() && !found.contains(member)) m_found.add(member.sid);
 }
 
-// Whether the group's last complete list has that member as an account, and not as a nested group.
-bool MemberSearch::wasAccount(const SID& member) const {
-    return hasMemberList(m_lastCopy, MemberSide::directory) &&
-           !lacksMembers(m_lastCopy, MemberSide::directory) &&
-           hasValue(m_lastCopy, PN::ZORV_EXPANDEDADMEMBERS, member.toMSString());
+bool MemberSearch::addFromLastLists(const SID& member) {
+    return std::ranges::any_of(m_lastCopies, [&](const ADObject& group) {
+        return m_found.accounts.addFromLastLists(group, member);
+    });
 }
 
 // Takes the members of a domain that can't be asked from their cached copies, however old these
-// are. Of a member without one only the SID is known. That is enough for the directory side, unless
-// the member may be a group.
+// are. Of a member without one, the last lists have what the directory side needs. If they don't
+// have the member, only its SID is known, and it may be a group.
 void MemberSearch::goOnWithout(const std::string& domain, Batch batch) {
     for (const Member& member : batch) {
         const ADObject cached = dcCache().fetch(
@@ -288,9 +287,9 @@ void MemberSearch::goOnWithout(const std::string& domain, Batch batch) {
             m_found.add(cached);
             continue;
         }
+        if (!wantsUnixData() && addFromLastLists(member.sid)) continue;
         if (!member.sid.empty()) m_found.add(member.sid);
-        if (wantsUnixData() || !wasAccount(member.sid))
-            m_found.accounts.missingDomains.push_back(domain);
+        m_found.accounts.missingDomains.push_back(domain);
     }
 }
 
@@ -330,9 +329,9 @@ std::vector<std::string> readMemberValues(const ADObject& group) {
     return reader[PN::AD_MEMBER].getValues();
 }
 
-DirectMembers findDirectMembers(const ADObject& group, const std::vector<std::string>& values,
-                                CacheOps ops) {
-    MemberSearch search(group, ops);
+DirectMembers findDirectMembers(const ADObject& group, const ADObject& topGroup,
+                                const std::vector<std::string>& values, CacheOps ops) {
+    MemberSearch search(group, topGroup, ops);
     for (const std::string& value : values) search.add(Member(value));
     return search.finish();
 }

@@ -36,9 +36,10 @@ private:
 std::vector<std::string> readMemberValues(const ADObject& group);
 
 // Finds the members that `values` name. With `CacheOps::unprepared` no zone data is read. A foreign
-// security principal is replaced by the account that it stands for.
-DirectMembers findDirectMembers(const ADObject& group, const std::vector<std::string>& values,
-                                CacheOps ops);
+// security principal is replaced by the account that it stands for. The last lists of `group` and
+// of `topGroup`, in which it is nested, tell of the members whose domain can't be asked.
+DirectMembers findDirectMembers(const ADObject& group, const ADObject& topGroup,
+                                const std::vector<std::string>& values, CacheOps ops);
 
 // Adds the accounts that have `group` as their primary group; `member` does not list them.
 void addPrimaryGroupUsers(const ADObject& group, DirectMembers& members, CacheOps ops);

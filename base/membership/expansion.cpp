@@ -46,9 +46,10 @@ bool listsPrimaryMembers(const ADObject& group) {
 // One walk down from a group. Each nested group is opened once, however often it is met.
 class Expansion final {
 public:
-    explicit Expansion(CacheOps ops) : m_ops(ops), m_side(sideOf(ops)) {}
+    Expansion(const ADObject& topGroup, CacheOps ops)
+        : m_topGroup(topGroup), m_ops(ops), m_side(sideOf(ops)) {}
 
-    MemberFetch fetch(const ADObject& group);
+    MemberFetch fetch();
 
 private:
     struct Result {
@@ -59,13 +60,14 @@ private:
 
     Result rebuild(const ADObject& group);
     Result collect(const ADObject& group, const std::vector<std::string>& values);
-    void addSubGroup(Result& result, const ADObject& nested);
+    void addSubGroup(Result& result, const ADObject& group, const ADObject& nested);
     Result expandSubGroup(const ADObject& nested);
     Result resultWithout(const std::string& domain, const ADObject& nested) const;
     bool isOpen(const std::string& dn) const;
     bool isInOpenCircle(const ADObject& nested) const;
     bool hasUsableLists(const ADObject& nested) const;
 
+    const ADObject m_topGroup;
     const CacheOps m_ops;
     const MemberSide m_side;
     // The groups that the walk has met, by DN. A group that is still being expanded has no result.
@@ -119,13 +121,17 @@ Expansion::Result Expansion::resultWithout(const std::string& domain,
                                            const ADObject& nested) const {
     const bool hasLists = hasMemberList(nested, m_side) && !isInOpenCircle(nested);
     Result result;
-    if (hasLists) result.lists = MemberLists::of(nested, m_side);
+    if (hasLists)
+        result.lists = MemberLists::of(nested, m_side);
+    else if (m_side == MemberSide::directory &&
+             result.lists.addFromLastLists(m_topGroup, nested.sid()))
+        return result;
     if (!hasLists || !equalNoCase(DN::domainFromDN(nested.dn()), domain))
         result.lists.missingDomains.push_back(domain);
     return result;
 }
 
-void Expansion::addSubGroup(Result& result, const ADObject& nested) {
+void Expansion::addSubGroup(Result& result, const ADObject& group, const ADObject& nested) {
     const std::string dn = nested.dn();
     result.lists.subGroups.push_back(dn);
     if (isOpen(dn)) {
@@ -141,6 +147,9 @@ void Expansion::addSubGroup(Result& result, const ADObject& nested) {
     const Result& expanded = *m_doneGroups[dn];
     result.lists.merge(expanded.lists, nested);
     result.incomplete |= expanded.incomplete;
+    const bool isWhole = !expanded.incomplete && expanded.lists.missingDomains.empty();
+    if (isWhole && !equalNoCase(DN::domainFromDN(dn), DN::domainFromDN(group.dn())))
+        result.lists.remember(expanded.lists, nested);
 }
 
 Expansion::Result Expansion::collect(const ADObject& group,
@@ -150,11 +159,11 @@ Expansion::Result Expansion::collect(const ADObject& group,
             group.dn().c_str());
         return {};
     }
-    DirectMembers members = findDirectMembers(group, values, m_ops);
+    DirectMembers members = findDirectMembers(group, m_topGroup, values, m_ops);
     if (listsPrimaryMembers(group)) addPrimaryGroupUsers(group, members, m_ops);
 
     Result result{std::move(members.accounts)};
-    for (const ADObject& nested : members.nestedGroups) addSubGroup(result, nested);
+    for (const ADObject& nested : members.nestedGroups) addSubGroup(result, group, nested);
     return result;
 }
 
@@ -194,7 +203,8 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     return result;
 }
 
-MemberFetch Expansion::fetch(const ADObject& group) {
+MemberFetch Expansion::fetch() {
+    const ADObject& group = m_topGroup;
     // A role, a Unix name or the account itself can go without any group changing.
     if (!has(m_ops, CacheOps::refresh) && !subGroupsNeedRefresh(group, m_side) &&
         (m_side == MemberSide::directory || updateGroupUsersVisibility(group, m_ops))) {
@@ -219,7 +229,7 @@ MemberFetch fetchGroupUsers(const ADObject& group, CacheOps ops) {
     }
     const ScopedThreadFlag manyUsers(threadWork().readsManyUsers);
     try {
-        const MemberFetch outcome = Expansion(ops).fetch(group);
+        const MemberFetch outcome = Expansion(group, ops).fetch();
         LOG(markerLogger, DEBUG, "FetchGroupUsers End: %s", dn.c_str());
         return outcome;
     } catch (const ZORVException& e) {

@@ -34,16 +34,26 @@ struct StoredList {
 };
 // `_ExpandedADMembers` has these accounts too.
 constexpr char DISTRIBUTION_MEMBERS[] = "_DistributionMembers";
+// Each value has these lines: the group's SID, its DN, and then the SIDs of its members and the DNs
+// of its nested groups. A member through a distribution group has the mark before its SID.
+constexpr char OTHER_DOMAINS_GROUPS[] = "_OtherDomainsGroups";
+constexpr char DISTRIBUTION_MARK = '~';
 constexpr StoredList DIRECTORY_LISTS[] = {{PN::ZORV_EXPANDEDADMEMBERS, &MemberLists::sids},
                                           {DISTRIBUTION_MEMBERS, &MemberLists::distributionSids},
-                                          {PN::ZORV_SUBGROUPS, &MemberLists::subGroups}};
+                                          {PN::ZORV_SUBGROUPS, &MemberLists::subGroups},
+                                          {OTHER_DOMAINS_GROUPS, &MemberLists::otherDomainsGroups}};
 constexpr StoredList UNIX_LISTS[] = {{PN::ZORV_MEMBERS, &MemberLists::names},
                                      {PN::ZORV_MEMBERSDN, &MemberLists::principalKeys},
                                      {PN::ZORV_MEMBERSOVRD, &MemberLists::overriddenNames}};
-constexpr List MemberLists::*ALL_LISTS[] = {
-    &MemberLists::sids,    &MemberLists::distributionSids, &MemberLists::subGroups,
-    &MemberLists::names,   &MemberLists::principalKeys,    &MemberLists::overriddenNames,
-    &MemberLists::sources, &MemberLists::missingDomains};
+constexpr List MemberLists::*ALL_LISTS[] = {&MemberLists::sids,
+                                            &MemberLists::distributionSids,
+                                            &MemberLists::subGroups,
+                                            &MemberLists::otherDomainsGroups,
+                                            &MemberLists::names,
+                                            &MemberLists::principalKeys,
+                                            &MemberLists::overriddenNames,
+                                            &MemberLists::sources,
+                                            &MemberLists::missingDomains};
 
 void append(List& list, const List& more) { list.insert(list.end(), more.begin(), more.end()); }
 
@@ -85,8 +95,9 @@ List stamp(const ADObject& group, MemberSide side, List written = {}) {
 
 List writeSide(const ADObject& group, const MemberLists& lists, MemberSide side, List written) {
     const bool isDirectory = side == MemberSide::directory;
-    written =
-        writeLists(group, lists, isDirectory ? DIRECTORY_LISTS : UNIX_LISTS, std::move(written));
+    written = writeLists(group, lists,
+                         isDirectory ? std::span<const StoredList>(DIRECTORY_LISTS) : UNIX_LISTS,
+                         std::move(written));
     if (isDirectory && !lists.distributionSids.empty()) {
         for (const std::string& sid : lists.distributionSids)
             group[PN::ZORV_EXPANDEDADMEMBERS].addVal(sid);
@@ -216,6 +227,43 @@ void MemberLists::merge(const MemberLists& nested, const ADObject& nestedGroup) 
         const bool isCut = list == &MemberLists::sids && isDistributionGroup(nestedGroup);
         append(isCut ? distributionSids : this->*list, nested.*list);
     }
+}
+
+void MemberLists::remember(const MemberLists& nested, const ADObject& nestedGroup) {
+    List lines{nestedGroup.sid().toMSString(), nestedGroup.dn()};
+    std::ranges::copy_if(nested.subGroups, std::back_inserter(lines),
+                         [&](const std::string& dn) { return dn != lines[1]; });
+    const std::string mark(isDistributionGroup(nestedGroup) ? 1 : 0, DISTRIBUTION_MARK);
+    for (const std::string& sid : nested.sids) lines.push_back(mark + sid);
+    for (const std::string& sid : nested.distributionSids) lines.push_back(DISTRIBUTION_MARK + sid);
+    otherDomainsGroups.push_back(joinStrings(lines, "\n"));
+}
+
+bool MemberLists::addFromLastLists(const ADObject& group, const SID& member) {
+    if (!hasMemberList(group, MemberSide::directory)) return false;
+    const std::string sid = member.toMSString();
+    // A list that lacks members may have a group among its accounts.
+    if (!lacksMembers(group, MemberSide::directory) &&
+        std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sid)) {
+        sids.push_back(sid);
+        return true;
+    }
+    if (!group.hasValue(OTHER_DOMAINS_GROUPS)) return false;
+    const ADAttribute& groups = group[OTHER_DOMAINS_GROUPS];
+    const auto found = std::ranges::find_if(
+        groups, [&](const std::string& each) { return each.starts_with(sid + "\n"); });
+    if (found == groups.end()) return false;
+    const List lines = tokenize(*found, "\n");
+    // No group ever has this version, so the next fetch reads the group anew.
+    sources.push_back("0:" + lines[1]);
+    for (const std::string& line : std::span(lines).subspan(1)) {
+        if (line[0] == DISTRIBUTION_MARK)
+            distributionSids.push_back(line.substr(1));
+        else
+            (line.starts_with("S-1-") ? sids : subGroups).push_back(line);
+    }
+    otherDomainsGroups.push_back(*found);
+    return true;
 }
 
 void MemberLists::normalize() {

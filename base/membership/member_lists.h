@@ -25,6 +25,9 @@ struct MemberLists {
     List sids{};
     List distributionSids{};
     List subGroups{};
+    // The members of each nested group that is of another domain than the group it is in, for the
+    // time when that domain can't be asked.
+    List otherDomainsGroups{};
     // The Unix side.
     List names{};
     List principalKeys{};
@@ -43,6 +46,11 @@ struct MemberLists {
     void addSource(const ADObject& group);
     // Adds the lists of a nested group.
     void merge(const MemberLists& nested, const ADObject& nestedGroup);
+    // Adds a nested group with its lists to `otherDomainsGroups`.
+    void remember(const MemberLists& nested, const ADObject& nestedGroup);
+    // Adds a member that can't be asked about to the directory side, as the last lists of `group`
+    // have it: an account, or a group that was remembered. Returns false when they have neither.
+    bool addFromLastLists(const ADObject& group, const SID& member);
     // Sorts each list and drops its duplicates.
     void normalize();
 };

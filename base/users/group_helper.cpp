@@ -27,9 +27,9 @@ constexpr std::string_view OVERRIDE_MARKS[] = {PN::ZORV_UNIXNAMEOVER, PN::ZORV_M
 // only while the group's uSNChanged is the same.
 constexpr std::string_view NESTED_GROUPS[] = {PN::ZORV_SUBGROUPS, "_GroupUsns", "_UnixGroupUsns"};
 constexpr std::string_view DIRECTORY_MEMBERS[] = {
-    PN::ZORV_MEMBERSDN,     PN::ZORV_MEMBERSOVRD,        PN::ZORV_EXPANDEDADMEMBERS,
-    "_DistributionMembers", PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER,
-    "_MissingMemberDomains"};
+    PN::ZORV_MEMBERSDN,      PN::ZORV_MEMBERSOVRD,        PN::ZORV_EXPANDEDADMEMBERS,
+    "_DistributionMembers",  PN::ZORV_MEMBERSHIPACQUIRED, PN::AD_MEMBER,
+    "_MissingMemberDomains", "_OtherDomainsGroups"};
 constexpr std::string_view UNIX_MEMBERS[] = {PN::ZORV_MEMBERS, PN::ZORV_MEMBERSHIPOVER,
                                              PN::ZORV_UNIXMEMBERSHIPACQUIRED,
                                              "_UnixMissingMemberDomains"};

@@ -108,16 +108,50 @@ TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
 }
 
 TEST_F(AutoZoneWithTrust, DropsOurFormerMembersWhileTheOtherForestIsDown) {
-    withAccounts("group('sprinters', LOCAL, 'ann', 'bob', '<SID=" + addForeignUser("rosa") + ">')");
-    configure("auto.schema.allow.groups: sprinters");
+    const std::string rosa = addForeignUser("rosa"), raul = addForeignUser("raul");
+    const std::string pilots = addForeignGroup("pilots", "raul");
+    withAccounts("foreign_user, foreign_group = '<SID=" + rosa + ">', '<SID=" + pilots + R"(>'
+user('fay')
+user('gil')
+group('with-user', LOCAL, 'ann', 'bob', foreign_user)
+group('with-group', LOCAL, 'cy', 'dee', foreign_group)
+group('nested', LOCAL, 'fay', 'gil', foreign_user, foreign_group)
+group('with-nested', LOCAL, 'nested'))");
+    configure("auto.schema.allow.groups: with-user, with-group, with-nested");
     startAgent("auto");
-    EXPECT_TRUE(isUnixObject(findUserByUnixName("ann")));
-    EXPECT_TRUE(isUnixObject(findUserByUnixName("bob")));
+    const Texts leavers{"ann", "cy", "fay"}, others{"bob", "dee", "gil"};
+    const auto expectAdmitted = [](const Texts& names, bool admitted, const char* state) {
+        for (const std::string& name : names)
+            EXPECT_EQ(isUnixObject(findUserByUnixName(name)), admitted) << name << ", " << state;
+    };
+    const auto expectForeignMember = [&](bool isMember, const char* state) {
+        for (const char* name : {"with-group", "with-nested"})
+            EXPECT_EQ(hasValue(findGroupByADName(name), "_ExpandedADMembers", raul), isMember)
+                << name << ", " << state;
+    };
+    for (const Texts& names : {leavers, others}) expectAdmitted(names, true, "up");
+
     stopController("DC3");
-    withAccounts("leave('sprinters', 'ann')");
+    withAccounts(R"(
+leave('with-user', 'ann')
+leave('with-group', 'cy')
+leave('nested', 'fay')
+join('nested', 'eve'))");
+    // The second refresh has only the lists of the first to go by.
+    for (const char* state : {"down", "still down"}) {
+        m_clock.advance(std::chrono::hours(2));
+        expectAdmitted(leavers, false, state);
+        expectAdmitted(others, true, state);
+        expectAdmitted({"eve"}, true, state);
+        expectForeignMember(true, state);
+    }
+
+    outputOf("$ON_DC3 samba-tool group removemembers pilots raul -s /mnt/etc/smb.conf");
+    startController("DC3");
     m_clock.advance(std::chrono::hours(2));
-    EXPECT_FALSE(isUnixObject(findUserByUnixName("ann")));
-    EXPECT_TRUE(isUnixObject(findUserByUnixName("bob")));
+    ageBindings();
+    expectAdmitted(others, true, "up again");
+    expectForeignMember(false, "up again");
 }
 
 // Gives an account of the other forest the sample NIS domain and these lines of LDIF.
