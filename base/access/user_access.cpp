@@ -101,8 +101,14 @@ bool canFetchGroupsLater(const ADObject& user) {
     }
 }
 
+// Whether the last decision was made for a listing, by the roles that the store knew without a list
+// of groups.
+bool wasDecidedWithoutGroups(const ADObject& user) {
+    return hasAccessDecision(user) && !user.getBool(PN::ZORV_SYSRIGHTSFROMUSERGROUPS, false);
+}
+
 // Makes sure that the user has a list of groups, since roles may be assigned to groups. Returns
-// false when a background task fetches the list, and will renew the decision.
+// false when the list is still to be fetched, so that the decision has to be renewed then.
 bool provideGroups(const ADObject& user, CacheOps ops) {
     const bool known = groupsAreKnown(user);
     if (threadWork().bulkFillInProgress || (known && !expiredGroup(user, ops))) return true;
@@ -116,6 +122,8 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
     fetchGroups(user, ops);
     // The groups of a user from behind a one-way trust come only with the user's first logon.
     if (groupsAreKnown(user) || user.hasValue(PN::ZORV_FAKEOBJECT)) return true;
+    // The store still knows those roles, and when they begin and end.
+    if (wasDecidedWithoutGroups(user)) return false;
     throw BaseException(VS("User (%s) group membership was not updated after fetchGroups; "
                            "connection might not be healthy",
                            getUnixName(user).c_str()),

@@ -1,5 +1,6 @@
 // Who is shown, who may log in, and with which shell.
 #include <filesystem>
+#include <future>
 
 #include "base/access/legacy_mfa.h"
 #include "base/access/overrides.h"
@@ -10,10 +11,12 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/runqueue.h"
 #include "base/foundation/test_log.h"
 #include "base/membership/apply_pac.h"
 #include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
+#include "base/nameservice/session_data.h"
 #include "base/rights/reload.h"
 #include "tests/agent_console/account_entries.h"
 #include "tests/agent_console/periodic_calls.h"
@@ -561,14 +564,19 @@ for name, rights in ("shell", 11), ("restricted", 3):
     sam.add({"dn": f"CN={name},CN=AzTaskObjectContainer-SystemAuthorization,{STORE}",
              "objectClass": "msDS-AzTask", "msDS-AzTaskIsRoleDefinition": "TRUE",
              "msDS-AzApplicationData": f"sysrights={rights}|visible=true"})
-def assign(user, role, start, end):
-    sam.add({"dn": f"CN={user} {role},CN=AzRoleObjectContainer-SystemAuthorization,{STORE}",
-             "objectClass": "msDS-AzRole", "msDS-MembersForAzRole": str(account(user).dn),
-             "msDS-AzApplicationData": f"ptype=u|start={file_time(start)}|end={file_time(end)}",
+def assign(holder, role, start, end, kind="u"):
+    sam.add({"dn": f"CN={holder} {role},CN=AzRoleObjectContainer-SystemAuthorization,{STORE}",
+             "objectClass": "msDS-AzRole", "msDS-MembersForAzRole": str(account(holder).dn),
+             "msDS-AzApplicationData": f"ptype={kind}|start={file_time(start)}|end={file_time(end)}",
              "msDS-TasksForAzRole": f"CN={role},CN=AzTaskObjectContainer-SystemAuthorization,{STORE}"})
-for number, name in enumerate(["morning", "upgraded", "night", "trainee"]):
-    add_user(name)
+add_group("crew")
+for number, (name, *groups) in enumerate([("morning",), ("upgraded",), ("night",), ("trainee",),
+                                          ("dawn",), ("dusk",), ("sailor", "crew")]):
+    add_user(name, *groups)
     user_profile(name, name, 8100 + number, "web", gid=40004)
+assign("dawn", "shell", 1, 3)
+assign("dusk", "shell", -1, 1)
+assign("crew", "shell", -1, FOREVER, "g")
 assign("morning", "shell", 1, 3)
 assign("upgraded", "shell", 1, 3)
 assign("night", "shell", -1, 1)
@@ -579,23 +587,44 @@ assign("trainee", "restricted", -1, FOREVER)
     startAgent("web");
     ASSERT_EQ(sam::loadSamAndReload({.force = true, .reloadFromAD = true}),
               sam::LoadResult::installed);
-    const auto shells = [] {
+    const auto shellsOf = [](const Texts& names) {
         Texts found;
-        for (const char* name : {"morning", "upgraded", "night", "trainee"})
+        for (const std::string& name : names)
             found.push_back(findUserByUnixName(name).getString("_LoginShell"));
         return joinStrings(found, " ");
     };
+    const auto shells = [&] { return shellsOf({"morning", "upgraded", "night", "trainee"}); };
+    const auto shellsOfListed = [&] { return shellsOf({"dawn", "dusk", "sailor"}); };
     EXPECT_EQ(shells(), "/bin/false /bin/false /bin/sh /bin/sh");
+
+    // The domain is lost before the background has fetched the groups of users who were listed.
+    std::promise<void> isLost;
+    const auto wait = [lost = isLost.get_future().share()] { lost.wait(); };
+    postEvent("Wait", {}, wait, /*deDup=*/false, /*periodic=*/false, "bg-SECOND");
+    SessionData listing;
+    while (!listing.nextItem(DSObjectType_User).isNull()) continue;
+    EXPECT_EQ(shellsOfListed(), "/bin/false /bin/sh /bin/sh");
+    EXPECT_FALSE(groupsAreKnown(findUserByUnixName("sailor")));
+
     // An earlier version has stored neither of these.
     const ADObject upgraded = findUserByUnixName("upgraded");
     for (const char* name : {"_UserRealShell", "_ShellExpireTime"}) upgraded.erase(name);
     dcCache().update(upgraded);
 
     goOffline();
+    isLost.set_value();
+    awaitBackgroundWork();
+
     clock.advance(std::chrono::hours(2));
     EXPECT_EQ(shells(), std::string("/bin/sh /bin/false /bin/false ") + RESTRICTED_SHELL);
+    EXPECT_EQ(shellsOfListed(), "/bin/sh /bin/false /bin/sh");
     clock.advance(std::chrono::hours(2));
     EXPECT_EQ(shells(), std::string("/bin/false /bin/false /bin/false ") + RESTRICTED_SHELL);
+    EXPECT_EQ(shellsOfListed(), "/bin/false /bin/false /bin/sh");
+
+    editZones(R"(sam.add_remove_group_members("crew", ["dusk"], True))");
+    goOnline();
+    EXPECT_EQ(shellsOfListed(), "/bin/false /bin/sh /bin/sh");
 }
 
 }  // namespace
