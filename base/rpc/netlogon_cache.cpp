@@ -118,34 +118,42 @@ std::string findOtherController(const std::string& tried, Deadline deadline) {
     return tried;
 }
 
-// Leases the channel `wanted`. While that is busy, any free one will do, except the channel to the
-// controller `tried`.
-NetLogonLease leaseThisOrAnother(const ChannelPtr& wanted, const std::string& tried,
-                                 Deadline deadline) {
-    try {
-        return {wanted, wanted->gate.enter(deadline.within(PATIENCE))};
-    } catch (const TimeoutException&) {
-        if (deadline.hasPassed()) throw;
-        LOG(logger, DEBUG, "The NetLogon channel to %s is busy", wanted->controller.c_str());
-    }
-    for (const ServerEntry& server :
-         findControllers(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE, deadline)) {
-        if (server.name == tried) continue;
-        const ChannelPtr other = table().channelTo(server.name);
-        if (Gate::Pass pass = other->gate.tryEnter()) return {other, std::move(pass)};
-    }
-    return {wanted, wanted->gate.enter(deadline.within(LONGEST_WAIT))};
-}
-
 bool isKnownToBeDown(const std::string& controller) {
     const DCInfoPtr known = getDCInfo(controller, Sniff::never);
     return known && !known->up;
 }
 
+// Returns the cached channel, or null when there is none or its controller is `tried` or down.
+ChannelPtr usableCachedChannel(const std::string& tried) {
+    const ChannelPtr kept = table().kept().channel;
+    return kept && kept->controller != tried && !isKnownToBeDown(kept->controller) ? kept : nullptr;
+}
+
+// Leases the channel `wanted`. While that is busy, any free one will do, except the channel to the
+// controller `tried`.
+NetLogonLease leaseThisOrAnother(ChannelPtr wanted, const std::string& tried, Deadline deadline) {
+    const Deadline end = deadline.within(LONGEST_WAIT);
+    for (;;) {
+        try {
+            return {wanted, wanted->gate.enter(end.within(PATIENCE))};
+        } catch (const TimeoutException&) {
+            if (end.hasPassed()) throw;
+            LOG(logger, DEBUG, "The NetLogon channel to %s is busy", wanted->controller.c_str());
+        }
+        for (const ServerEntry& server :
+             findControllers(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE, end)) {
+            if (server.name == tried) continue;
+            const ChannelPtr other = table().channelTo(server.name);
+            if (Gate::Pass pass = other->gate.tryEnter()) return {other, std::move(pass)};
+        }
+        // Another caller may have found a controller that answers.
+        if (const ChannelPtr kept = usableCachedChannel(tried)) wanted = kept;
+    }
+}
+
 // Leases a channel, though not to the controller `tried` if there is another one.
 NetLogonLease chooseChannel(const std::string& tried, Deadline deadline) {
-    if (const ChannelPtr kept = table().kept().channel;
-        kept && kept->controller != tried && !isKnownToBeDown(kept->controller)) {
+    while (const ChannelPtr kept = usableCachedChannel(tried)) {
         NetLogonLease lease = leaseThisOrAnother(kept, tried, deadline);
         if (lease.isOpen() || lease.controller() != kept->controller) return lease;
         // The channel has expired, or has failed for the previous caller.

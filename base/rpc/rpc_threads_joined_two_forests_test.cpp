@@ -77,15 +77,15 @@ TEST_F(RpcWithSeveralControllers, ASilentControllerHoldsUpNoCallToAnother) {
 
     std::atomic<int> answered = 0;
     const auto call = [&] {
-        EXPECT_EQ(logOn(), 0u);
+        EXPECT_EQ(logOn(Deadline::after(40s)), 0u);
         ++answered;
         answered.notify_all();
     };
-    std::jthread first, second;
+    std::vector<std::jthread> threads;
     const Silence silence;
-    first = std::jthread(call);
-    second = std::jthread(call);
-    answered.wait(0);
+    for (int thread = 0; thread < 5; ++thread) threads.emplace_back(call);
+    // One call waits for the silent controller.
+    for (int count = 0; count < 4; count = answered) answered.wait(count);
     EXPECT_NE(channelsController(), silence.controller);
     EXPECT_EQ(logOn(), 0u);
 }
