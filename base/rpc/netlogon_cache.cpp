@@ -171,9 +171,8 @@ bool isControllersFault(const ZORVException& error) {
            !dynamic_cast<const GSSCredException*>(&error);
 }
 
-NetLogonLease getOpenChannel(Deadline deadline) {
+NetLogonLease getOpenChannel(Deadline deadline, std::string tried) {
     uint32_t status = ntstatus::UNEXPECTED_NETWORK_ERROR;
-    std::string tried;
     for (int attempt = 0; attempt < SETUP_ATTEMPTS && !deadline.hasPassed(); ++attempt) {
         std::string controller;
         try {
@@ -294,9 +293,9 @@ void NetLogonLease::confirm(Deadline deadline) {
     m_channel->confirmed = monotonicNow();
 }
 
-NetLogonLease GetCachedNetLogon(Deadline deadline) {
+NetLogonLease GetCachedNetLogon(Deadline deadline, const std::string& refusing) {
     try {
-        return getOpenChannel(deadline);
+        return getOpenChannel(deadline, refusing);
     } catch (const ZORVException&) {
         scheduleRetry();
         throw;

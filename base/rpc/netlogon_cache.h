@@ -51,8 +51,8 @@ private:
 // Leases the cached channel, or else a new channel with a writable controller of the joined domain.
 // Two controllers are tried, or the only one twice. When no channel can be set up, throws
 // RPCException and schedules `NetLogonRetryConnect` after `quorad.netlogon.retry.connect.timeout`,
-// if that key is set.
-NetLogonLease GetCachedNetLogon(Deadline deadline);
+// if that key is set. The controller `refusing` is left out unless it is the only one.
+NetLogonLease GetCachedNetLogon(Deadline deadline, const std::string& refusing = {});
 
 // Leases a new channel for one call, with a controller other than `controller`. The cached channel
 // stays. Returns nothing when there is no other controller, and throws when it can't be used.

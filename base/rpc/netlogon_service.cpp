@@ -62,7 +62,7 @@ using Call = std::function<LogonResult(NetLogon&)>;
 
 struct Attempt {
     LogonResult result;
-    enum { answered, domainUnreachable, mayRepeat, mustNotRepeat } outcome;
+    enum { answered, domainUnreachable, refused, mayRepeat, mustNotRepeat } outcome;
 };
 
 uint32_t statusOfFailure(const NetLogonLease& lease, const ZORVException& error) {
@@ -89,7 +89,7 @@ Attempt attemptCall(NetLogonLease& lease, CallKind kind, Deadline deadline, cons
             return {std::move(result), Attempt::domainUnreachable};
         const bool isFinal = kind == CallKind::information ? result.status == ntstatus::SUCCESS
                                                            : isVerdict(result.status);
-        return {std::move(result), isFinal ? Attempt::answered : Attempt::mayRepeat};
+        return {std::move(result), isFinal ? Attempt::answered : Attempt::refused};
     } catch (const ZORVException& e) {
         if (hasUnsendableArguments(e)) return {{ntstatus::INVALID_PARAMETER}, Attempt::answered};
         // Unless the SMB server has refused to pass the request on, as it does when the session's
@@ -116,10 +116,12 @@ LogonResult askOtherController(const std::string& controller, LogonResult answer
     return answer;
 }
 
-// Makes the call, and once more on a new channel when its failure may be the channel's.
+// Makes the call, and once more on a new channel when its failure may be the channel's or the
+// controller's.
 LogonResult callOnChannel(CallKind kind, Deadline deadline, const Call& call) {
+    std::string refusing;
     for (int number = 1;; ++number) {
-        std::optional<NetLogonLease> lease = GetCachedNetLogon(deadline);
+        std::optional<NetLogonLease> lease = GetCachedNetLogon(deadline, refusing);
         Attempt attempt = attemptCall(*lease, kind, deadline, call);
         if (attempt.outcome == Attempt::answered) return std::move(attempt.result);
         const std::string controller = lease->controller();
@@ -130,6 +132,8 @@ LogonResult callOnChannel(CallKind kind, Deadline deadline, const Call& call) {
         }
         lease->discard();
         if (kind != CallKind::information && lease->isFresh()) reportFailure(controller);
+        // Its answer came over a channel that works, so a new channel to it would be no help.
+        if (attempt.outcome == Attempt::refused) refusing = controller;
         if (attempt.outcome == Attempt::mustNotRepeat || number == CALL_ATTEMPTS ||
             deadline.hasPassed())
             return std::move(attempt.result);

@@ -32,6 +32,14 @@ uint32_t logOn(Deadline deadline = Deadline::never()) {
 
 std::string channelsController() { return GetNetLogonChannelInfo().value().dcDnsName; }
 
+// Ends the cached channel. The next one will be with dc1, the only controller of this host's site.
+void beginInOwnSite() {
+    ReleaseNetLogonConnection();
+    ASSERT_EQ(getDCForDomain("corp.test", ServiceType::smb,
+                             GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET),
+              DC1);
+}
+
 // The file server of the controller with which the channel is kept says nothing for this scope.
 class Silence final {
 public:
@@ -77,7 +85,7 @@ TEST_F(RpcWithSeveralControllers, ASilentControllerHoldsUpNoCallToAnother) {
 
     std::atomic<int> answered = 0;
     const auto call = [&] {
-        EXPECT_EQ(logOn(Deadline::after(40s)), 0u);
+        EXPECT_NO_THROW(EXPECT_EQ(logOn(Deadline::after(40s)), 0u));
         ++answered;
         answered.notify_all();
     };
@@ -90,7 +98,6 @@ TEST_F(RpcWithSeveralControllers, ASilentControllerHoldsUpNoCallToAnother) {
     EXPECT_EQ(logOn(), 0u);
 }
 
-// dc1 is the only controller of this host's site.
 TEST_F(RpcWithSeveralControllers, LeavesAControllerThatRefusesUntilItServesAgain) {
     ShiftedClock clock;
     const auto queue = getTimeQueue("bg-MAIN", true);
@@ -102,10 +109,7 @@ TEST_F(RpcWithSeveralControllers, LeavesAControllerThatRefusesUntilItServesAgain
                     {"the ticket can't be decrypted", refuseTickets(DC1)}};
     for (const auto& refusal : refusals) {
         SCOPED_TRACE(refusal.name);
-        ReleaseNetLogonConnection();
-        ASSERT_EQ(getDCForDomain("corp.test", ServiceType::smb,
-                                 GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET),
-                  DC1);
+        beginInOwnSite();
         const auto runQueue = [&] {
             clock.advance(10min);
             queue->runQueue(Deadline::after(100ms));
@@ -157,6 +161,28 @@ TEST_F(RpcWithSeveralControllers, OurControllersAreNotBlamedForAnotherForest) {
     EXPECT_EQ(blames(), before);
     for (const char* on : {"ON_DC1", "ON_DC2"})
         outputOf(getenv(on) + std::string(" nft delete table ip trouble"));
+}
+
+// dc1 alone takes ann for disabled, and by the configuration that is no verdict.
+TEST_F(RpcWithSeveralControllers, AsksAnotherControllerWhenOneRefusesTheCall) {
+    Props().setValueList("quorad.netlogon.benign.errors", {"0xC0000234"});
+    beginInOwnSite();
+    ASSERT_EQ(logOn(), 0u);
+    ASSERT_EQ(channelsController(), DC1);
+    const std::string onDc2 = getenv("ON_DC2") + std::string(" nft ");
+    outputOf(onDc2 +
+             "'table ip replication { chain out { type filter hook output priority 0; "
+             "ip daddr 10.77.0.1 drop; }; }'");
+    const auto setState = [](const std::string& verb) {
+        outputOf(getenv("ON_DC1") + (" samba-tool user " + verb) +
+                 " ann -s /mnt/etc/smb.conf -H /mnt/private/sam.ldb");
+    };
+    setState("disable");
+    EXPECT_EQ(logOn(), 0u);
+    EXPECT_EQ(channelsController(), DC2);
+    setState("enable");
+    outputOf(onDc2 + "delete table ip replication");
+    Props().deleteProperty("quorad.netlogon.benign.errors");
 }
 
 TEST_F(RpcWithSeveralControllers, ChangesAPasswordInTheUsersOwnDomain) {
