@@ -17,13 +17,18 @@ inline void throwIfShuttingDown() {
     if (isShuttingDown()) throw SystemException("shutting down");
 }
 
-// Splits `items` into batches of `quorad.fetch.object.count` items, or of `defaultSize` items when
-// that key is not a positive number. The batches point into `items`.
+// A search without paging fails when it has more than 1,000 results, and a former SID can give an
+// item a second one.
+inline constexpr int LARGEST_BATCH = 500;
+
+// Splits `items` into batches of `quorad.fetch.object.count` items, but at most `LARGEST_BATCH`, or
+// of `defaultSize` items when that key is not a positive number. The batches point into `items`.
 template <class Item>
 std::vector<std::span<const Item>> inBatches(const std::vector<Item>& items,
                                              size_t defaultSize = 100) {
     const int configured = Props().getInt(PN::QUORAD_FETCH_OBJECT_COUNT, 0);
-    const size_t size = configured > 0 ? static_cast<size_t>(configured) : defaultSize;
+    const size_t size =
+        configured > 0 ? static_cast<size_t>(std::min(configured, LARGEST_BATCH)) : defaultSize;
     std::vector<std::span<const Item>> batches;
     for (size_t start = 0; start < items.size(); start += size)
         batches.emplace_back(items.data() + start, std::min(size, items.size() - start));

@@ -266,6 +266,26 @@ change("ring2", "member", r"CN=Odd\, (one)*,OU=Staff,DC=corp,DC=test", "add")
     EXPECT_EQ(membersOf("ring1"), (Texts{"bob", "cy"}));
 }
 
+// A controller returns at most 1,000 entries to a search without paging.
+TEST_F(Membership, IsNeverAskedForMoreObjectsThanAnAnswerHolds) {
+    withAccounts(R"py(
+group("crowd", GLOBAL)
+sam.add_remove_group_members("crowd", ["user%04d" % i for i in range(1, 1002)])
+)py");
+    configure("quorad.fetch.object.count: 5000");
+    startAgent();
+    size_t most = 0;
+    searchHook.fill([&](std::string_view filter, Texts&) {
+        size_t objects = 0;
+        for (size_t at = 0; (at = filter.find("(distinguishedName=", at)) != filter.npos; ++at)
+            ++objects;
+        most = std::max(most, objects);
+    });
+    EXPECT_EQ(membersOf("crowd", "_ExpandedADMembers").size(), 1001u);
+    EXPECT_GT(most, 100u);
+    EXPECT_LE(most, 1000u);
+}
+
 TEST_F(Membership, IsFoundOverAllLevelsOfZones) {
     startAgent("web");
     EXPECT_EQ(membersOf("company"), (Texts{"ann", "bob", "cooper", "dee"}));
