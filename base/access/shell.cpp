@@ -56,6 +56,7 @@ bool lacksLoginRights(const ADObject& user) {
 
 bool refusedByPamLists(const ADObject& user) {
     if (!Props().getBool(PN::PAM_DENY_CHANGE_SHELL, true)) return false;
+    const std::string lists = pamListsDigest();
     const std::optional<bool> allowed = askPamLists(user);
     if (!allowed) decideAgainSoon(user);
     if (allowed.value_or(false)) return false;
@@ -65,7 +66,17 @@ bool refusedByPamLists(const ADObject& user) {
     user[PN::ZORV_SHELLENABLED] = false;
     user[PN::ZORV_SYSRIGHTS] = 0;
     user[PN::ZORV_ZONEVISIBLE] = ZONE_VISIBLE;
+    user[REFUSING_LISTS_ATTRIBUTE] = lists;
     return true;
+}
+
+// Gives the user back the rights that a refusal by the PAM lists took, so that all is decided anew.
+void takeBackRefusal(const ADObject& user) {
+    if (!user.hasValue(REFUSING_LISTS_ATTRIBUTE)) return;
+    user.erase(REFUSING_LISTS_ATTRIBUTE);
+    // The lists are asked only about users who have this.
+    user[PN::ZORV_SHELLENABLED] = true;
+    user.erase(PN::ZORV_SYSRIGHTSACQUIRED);
 }
 
 // Whether the user's roles ask for the restricted shell. When they can't be asked, the last
@@ -120,6 +131,7 @@ void applyRestriction(const ADObject& user, bool restricted) {
 
 void setShellImpl(const ADObject& user, CacheOps ops) {
     if (!user.hasValue(PN::ZORV_UNIXNAME)) return;
+    takeBackRefusal(user);
     if (!isUserVisible(user, ops)) {
         LOG(logger, DEBUG, "User(%s) is not visible, erase unixname, uid and gid.",
             user.dn().c_str());

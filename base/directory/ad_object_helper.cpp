@@ -1,6 +1,7 @@
 #include "base/directory/ad_object_helper.h"
 
 #include <cstdio>
+#include <mutex>
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/bindings.h"
@@ -11,9 +12,11 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/guid.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/runqueue.h"
+#include "base/foundation/text.h"
 #include "base/host/config_scripts.h"
 
 namespace zorv {
@@ -240,8 +243,37 @@ void GCObjectHelper::printIndexStats() {
 
 AttrList GCObjectHelper::getAttributeList(std::string_view) const { return getMinimalAttrs(); }
 
+std::string pamListsDigest() {
+    // Listings ask this for each refused user, and the lists change only with the configuration.
+    struct Known {
+        std::mutex mutex;
+        std::vector<ValueListPtr> lists;
+        std::string digest;
+    };
+    static auto& known = *new Known;
+    std::vector<ValueListPtr> lists;
+    for (const char* key :
+         {PN::PAM_ALLOW_USERS, PN::PAM_ALLOW_GROUPS, PN::PAM_DENY_USERS, PN::PAM_DENY_GROUPS})
+        lists.push_back(Props().getValueList(key));
+    const std::lock_guard hold(known.mutex);
+    if (lists != known.lists) {
+        std::string text;
+        for (const ValueListPtr& list : lists) text += joinStrings(*list, "\n") + "\n\n";
+        known.digest = Guid::generateByName({}, text).toString();
+        known.lists = std::move(lists);
+    }
+    return known.digest;
+}
+
+static bool wasRefusedByOtherLists(const ADObject& user) {
+    return user.hasValue(REFUSING_LISTS_ATTRIBUTE) &&
+           user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
+}
+
 void completeUser(const ADObject& user, CacheOps ops) {
-    if (threadWork().defersShells() || !user.getBool(PN::ZORV_PARTIALUSERINFO, false)) return;
+    if (threadWork().defersShells() ||
+        (!user.getBool(PN::ZORV_PARTIALUSERINFO, false) && !wasRefusedByOtherLists(user)))
+        return;
     setShellSlot()(user, ops);
     LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
         user.dn().c_str());

@@ -71,10 +71,18 @@ private:
 // now.
 void postReconfigSystemServices();
 
-// Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"): decides the
-// user's visibility and shell, and stores the result. Does nothing for other objects. Throws when
-// the decision can't be made.
+// Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"), or whom the PAM
+// lists refused before they were changed: decides the user's visibility and shell, and stores the
+// result. Does nothing for other objects. Throws when the decision can't be made.
 void completeUser(const ADObject& user, CacheOps ops);
+
+// Only users whom the PAM lists refuse have this attribute. It is the `pamListsDigest` of the lists
+// that refused the user.
+inline constexpr char REFUSING_LISTS_ATTRIBUTE[] = "_RefusingPamLists";
+
+// Returns a text that changes with `pam.allow.users`, `pam.allow.groups`, `pam.deny.users` and
+// `pam.deny.groups`.
+std::string pamListsDigest();
 
 // The time from which the decision on a user's shell no longer holds, because a role begins or ends
 // then; 0 when there is none.

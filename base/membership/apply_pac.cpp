@@ -128,7 +128,8 @@ void writeTicketExpiry(const ADObject& user, const PacUpdateOptions& options, Na
 bool needsNewRights(const ADObject& user, bool groupsWereFresh) {
     if (threadWork().defersShells()) return false;
     return user.getBool(PN::ZORV_PARTIALUSERINFO, false) || !groupsWereFresh ||
-           !user.getBool(PN::ZORV_SYSRIGHTSFROMUSERGROUPS, false);
+           !user.getBool(PN::ZORV_SYSRIGHTSFROMUSERGROUPS, false) ||
+           user.hasValue(REFUSING_LISTS_ATTRIBUTE);
 }
 
 // When the rights can't be worked out, the user keeps the last ones.
@@ -153,7 +154,7 @@ void refreshRights(const ADObject& user, CacheOps ops, Names& changed) {
                    {PN::ZORV_PARTIALUSERINFO, PN::ZORV_SYSRIGHTS, PN::ZORV_SYSRIGHTSACQUIRED,
                     PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_LOGINSHELL, PN::ZORV_USERREALSHELL,
                     PN::ZORV_ZONEVISIBLE, SANDBOXED_ATTRIBUTE, PN::ZORV_OBJECTEXPIRETIME,
-                    SHELL_EXPIRE_TIME_ATTRIBUTE});
+                    SHELL_EXPIRE_TIME_ATTRIBUTE, PN::ZORV_SHELLENABLED, REFUSING_LISTS_ATTRIBUTE});
 }
 
 }  // namespace

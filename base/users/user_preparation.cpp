@@ -27,11 +27,17 @@ namespace {
 LogCategory logger("base.objecthelper.user");
 
 // An unchanged user arrives with all attributes of its cached copy. These are worked out anew.
-constexpr std::string_view DERIVED[] = {PN::ZORV_SHELLENABLED,       PN::ZORV_OBJECTEXPIRETIME,
-                                        SHELL_EXPIRE_TIME_ATTRIBUTE, PN::ZORV_GECOS,
-                                        PN::ZORV_SHADOWLASTCHANGE,   PN::ZORV_USERPASSWORD,
-                                        PN::ZORV_PWAGEMAX,           PN::ZORV_PWAGEMIN,
-                                        PN::ZORV_LOCKOUTCOUNT,       PN::ZORV_LOCKOUTDURATION};
+constexpr std::string_view DERIVED[] = {PN::ZORV_SHELLENABLED,
+                                        PN::ZORV_OBJECTEXPIRETIME,
+                                        SHELL_EXPIRE_TIME_ATTRIBUTE,
+                                        REFUSING_LISTS_ATTRIBUTE,
+                                        PN::ZORV_GECOS,
+                                        PN::ZORV_SHADOWLASTCHANGE,
+                                        PN::ZORV_USERPASSWORD,
+                                        PN::ZORV_PWAGEMAX,
+                                        PN::ZORV_PWAGEMIN,
+                                        PN::ZORV_LOCKOUTCOUNT,
+                                        PN::ZORV_LOCKOUTDURATION};
 
 // The following lists name the attributes that a fresh copy takes over from the cached copy.
 constexpr std::string_view LAST_DECISION[] = {

@@ -22,6 +22,7 @@
 #include "tests/agent_console/periodic_calls.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/sample_logon.h"
 #include "tests/directory/zone_editing.h"
 
 namespace zorv {
@@ -322,6 +323,30 @@ TEST_F(Access, ARefusalForWantOfAnAnswerIsSoonDecidedAgain) {
     std::filesystem::permissions(LIST_FILE, std::filesystem::perms(0644));
     clock.advance(std::chrono::seconds(10));
     EXPECT_EQ(entryFor("bob"), BOB);
+}
+
+TEST_F(Access, WhomTheListsRefusedIsAdmittedAsSoonAsTheyChange) {
+    const auto admitted = [] {
+        return whoever([](const ADObject& user) {
+            return isUserAllowedLogin(user, defaultOps) && IsUserAllowed(user) &&
+                   hasRealShell(user);
+        });
+    };
+    useOnly("pam.allow.groups: admins");
+    startAgent();
+    EXPECT_EQ(admitted(), "ann");
+    withAccounts("join('admins', 'bob')");
+    EXPECT_EQ(logOn("bob"), 0);
+    EXPECT_EQ(admitted(), "ann bob");
+    withAccounts("leave('admins', 'bob')");
+
+    // The zone refuses dee, whatever the lists say.
+    const auto admitsDee = [] { return isUserAllowedLogin(findUserByADName("dee"), defaultOps); };
+    EXPECT_FALSE(admitsDee());
+    goOffline();
+    useOnly("pam.deny.users: ann");
+    EXPECT_EQ(admitted(), "bob cy");
+    EXPECT_FALSE(admitsDee());
 }
 
 TEST_F(Access, AUserWhoIsFetchedAsAMemberIsStillChecked) {
