@@ -54,6 +54,7 @@ private:
     void addConfiguredCatalogs(const std::string& site);
     void add(ServerEntry server);
     void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
+    bool isKnownToBeOfNoUse(const std::string& server) const;
     std::vector<std::string> findSites();
     // Sniffs the candidates added so far, returns the usable ones, and empties the candidate list.
     LiveServers choose(GetDCFlags more = GETDC_FLAGS_NONE, Rounds rounds = Rounds::all);
@@ -64,6 +65,7 @@ private:
     const GetDCFlags m_flags;
     const Deadline m_deadline;
     const bool m_preferSystemCopy;
+    const Clock::Monotonic m_start = monotonicNow();
     ServerList m_added;
     // The last failure to ask a source or to resolve a server. It is thrown when nothing is found.
     std::exception_ptr m_failure;
@@ -144,7 +146,16 @@ void Discovery::add(ServerEntry server) {
     const auto isSame = [&](const ServerEntry& other) {
         return other.name == server.name && other.port == server.port;
     };
-    if (std::ranges::none_of(m_added, isSame)) m_added.push_back(std::move(server));
+    if (std::ranges::none_of(m_added, isSame) && !isKnownToBeOfNoUse(server.name))
+        m_added.push_back(std::move(server));
+}
+
+// Whether this search has found that the server lacks what the service needs. One server stands in
+// several lists, and each probe of a filtered port costs the whole time-out.
+bool Discovery::isKnownToBeOfNoUse(const std::string& server) const {
+    const DCInfoPtr dc = getDCInfo(server, Sniff::never);
+    return dc && dc->up && dc->pinged >= m_start && isProbedFor(m_service, *dc) &&
+           !CheckGoodService(m_service, *dc, has(GETDC_FLAGS_WRITABLE));
 }
 
 // The names of this host's site and of the next closest site. When one of them isn't known, a

@@ -231,6 +231,16 @@ TEST_F(DiscoveryTest, WaitsOnlyForTheServicesThatAreNeeded) {
     Props().deleteProperty("quorad.tcp.connect.timeout");
 }
 
+TEST_F(DiscoveryTest, ProbesAServerOnceAlthoughSeveralListsHaveIt) {
+    const TestController here("127.0.1.1", usual, ServiceType::smb);
+    services = {{"_ldap._tcp.corp.test", {"here", "far"}},
+                {"_ldap._tcp.Here._sites.corp.test", {"here"}}};
+    saveSetting("dc.corp.test", "here", SettingAccess::open);
+    saveSetting("site", "Here", SettingAccess::open);
+    EXPECT_EQ(search(GETDC_FLAGS_DONT_READ_CACHE, ServiceType::smb), "far");
+    EXPECT_EQ(here.pings(), 1);
+}
+
 TEST_F(DiscoveryTest, AsksAgainForAKdcWhenAllAreTakenForDead) {
     services = {{"_kerberos._tcp.corp.test", {"far"}}};
     ASSERT_EQ(locateKdc("CORP.TEST", KdcService::kdc).size(), 1u);
