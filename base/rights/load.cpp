@@ -8,6 +8,7 @@
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/directory/thread_work.h"
+#include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/file_stamp.h"
 #include "base/foundation/logger.h"
@@ -113,6 +114,24 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
     return {found.begin(), found.end()};
 }
 
+// Answers about a user go by the DN of the cached copy, which may be older than the new file. Takes
+// the extended DNs that the users have now.
+void renewMovedUsers(const std::vector<std::string>& users) {
+    for (const std::string& user : users) {
+        if (isShuttingDown()) return;
+        const std::string dn = DN::dnFromExtendedDN(user);
+        const Guid guid = Guid::fromExtendedDN(user);
+        const ADObject cached = dcCache().fetch(guid);
+        if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
+        try {
+            getBinding(DN::domainFromDN(dn))
+                ->fetch(guid.toDN(), *getUserAttributes(), without(defaultOps, CacheOps::read));
+        } catch (const ZORVException& e) {
+            LOG(logger, INFO, "Can't read %s again: %s", dn.c_str(), e.what());
+        }
+    }
+}
+
 ADObject findOwnComputer(CacheOps ops) {
     // An ordinary look-up would ask for the computer's rights, which may be what is missing.
     const ScopedThreadFlag bulk(threadWork().bulkFillInProgress);
@@ -156,6 +175,7 @@ public:
         marker[STORE_TIMES_ATTRIBUTE] = timesToText(timesOf(m_stores));
         dcCache().store(marker);
         removeRequestFiles();
+        renewMovedUsers(getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
         return true;
     }
 

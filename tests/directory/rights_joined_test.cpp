@@ -245,9 +245,12 @@ TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
     };
     ASSERT_TRUE(mayUseSsh("user0010"));
     EXPECT_EQ(load(), LoadResult::notNeeded);
+    ASSERT_TRUE(PamAppOk(findUserByADName("user0010"), "sshd"));
     editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
     EXPECT_EQ(load(), LoadResult::installed);
     EXPECT_TRUE(PamAppOk(ADObject("CN=user0010,OU=Staff,DC=corp,DC=test"), "sshd"));
+    EXPECT_TRUE(PamAppOk(findUserByADName("user0010", cacheOnlyOps), "sshd"))
+        << "the cached user still has the former DN";
     EXPECT_FALSE(mayUseSsh("user0010")) << "a namesake at the former DN would get the role";
     EXPECT_EQ(load(), LoadResult::notNeeded);
 
