@@ -162,7 +162,7 @@ bool isMember(const ADObject& user, const ADObject& group) {
     if (std::ranges::binary_search(group[PN::ZORV_EXPANDEDADMEMBERS], sidOf(user)) ||
         isPrimaryGroupNestedIn(group, user))
         return true;
-    requireAllMembers(group, MemberSide::directory);
+    requireMembershipKnown(group, user);
     return false;
 }
 

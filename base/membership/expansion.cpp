@@ -1,6 +1,7 @@
 // Builds a group's lists from its direct members and the lists of its nested groups. Nothing is
 // written into a group before its lists are whole. Lists that lack the members of a domain that is
-// down are written too, unless the group has whole ones from before.
+// down are written too, unless the group has whole ones from before. Only a list of SIDs without
+// the members of another forest also replaces a whole one.
 
 #include <ldap.h>
 
@@ -188,9 +189,13 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     LOG(markerLogger, DEBUG, "Put %zu zorv users (%zu ad members) into %s",
         result.lists.names.size(), result.lists.sids.size(), dn.c_str());
 
-    if (!result.lists.missingDomains.empty() && hasMemberList(group, m_side) &&
-        !lacksMembers(group, m_side))
-        throwMembersUnknown(group, result.lists.missingDomains.front());
+    // An old list of SIDs would admit our former members for as long as another forest is down.
+    const MemberLists::List& missing = result.lists.missingDomains;
+    const bool needsWholeList = m_side == MemberSide::unixNames
+                                    ? !missing.empty()
+                                    : std::ranges::any_of(missing, mayHoldOurAccounts);
+    if (needsWholeList && hasMemberList(group, m_side) && !lacksMembers(group, m_side))
+        throwMembersUnknown(group, missing.front());
 
     // The group at which the walk began is complete, even if groups below it form a circle.
     if (result.incomplete && !isFirst) {

@@ -9,6 +9,7 @@
 #include "base/directory/forget_domains.h"
 #include "base/directory/sid_domains.h"
 #include "base/domains/closed_domains.h"
+#include "base/domains/domain_queries.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
@@ -295,6 +296,17 @@ bool lacksMembers(const ADObject& group, MemberSide side) {
 void requireAllMembers(const ADObject& group, MemberSide side) {
     if (lacksMembers(group, side))
         throwMembersUnknown(group, group.getString(missingDomainsAttribute(side)));
+}
+
+bool mayHoldOurAccounts(const std::string& domain) {
+    return isForeignDomain(domain) != Foreign::yes;
+}
+
+void requireMembershipKnown(const ADObject& group, const ADObject& user) {
+    const bool isOurs = isForeignDomain(DN::domainFromDN(user.dn())) == Foreign::no;
+    for (const std::string& domain :
+         getValues(group, missingDomainsAttribute(MemberSide::directory)))
+        if (!isOurs || mayHoldOurAccounts(domain)) throwMembersUnknown(group, domain);
 }
 
 void throwMembersUnknown(const ADObject& group, const std::string& domain) {

@@ -63,6 +63,12 @@ bool lacksMembers(const ADObject& group, MemberSide side);
 // Throws if the lists of that side lack members. `ZORVException::domain` then names the domain that
 // could not be asked.
 void requireAllMembers(const ADObject& group, MemberSide side);
+// Returns whether a group of that domain can bring accounts of our forest into a group of ours. One
+// of another forest can't: only its domain-local groups hold our accounts, and they count only
+// there.
+bool mayHoldOurAccounts(const std::string& domain);
+// Throws that exception for the directory side, but only if `user` may be a missing member.
+void requireMembershipKnown(const ADObject& group, const ADObject& user);
 // Throws that exception. `domain` is empty when it is not known which domain could not be asked.
 [[noreturn]] void throwMembersUnknown(const ADObject& group, const std::string& domain = {});
 // Returns whether the lists of that side lack members whose domain may answer by now.

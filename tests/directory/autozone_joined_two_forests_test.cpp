@@ -91,7 +91,10 @@ TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
     startAgent();
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(findUserByUnixName("bob").getString("_UnixName"), "bob");
-    EXPECT_THROW(findUserByUnixName("eve"), ZORVException) << "might be a driver";
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve"))) << "can't be a racer";
+    withAccounts("leave('drivers', 'bob')");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("bob")));
 
     startController("DC3");
     m_clock.advance(std::chrono::minutes(5));
@@ -108,7 +111,8 @@ TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
 }
 
 TEST_F(AutoZoneWithTrust, DropsOurFormerMembersWhileTheOtherForestIsDown) {
-    const std::string rosa = addForeignUser("rosa"), raul = addForeignUser("raul");
+    const std::string rosa = addForeignUser("rosa"), raul = addForeignUser("raul"),
+                      rudi = addForeignUser("rudi");
     const std::string pilots = addForeignGroup("pilots", "raul");
     withAccounts("foreign_user, foreign_group = '<SID=" + rosa + ">', '<SID=" + pilots + R"(>'
 user('fay')
@@ -146,11 +150,16 @@ join('nested', 'eve'))");
         expectForeignMember(true, state);
     }
 
+    // Nothing is known of a foreign member who joins now.
+    withAccounts("leave('with-user', 'bob'); join('with-user', '<SID=" + rudi + ">')");
+    m_clock.advance(std::chrono::hours(2));
+    expectAdmitted({"ann", "bob"}, false, "with a new foreign member");
+
     outputOf("$ON_DC3 samba-tool group removemembers pilots raul -s /mnt/etc/smb.conf");
     startController("DC3");
     m_clock.advance(std::chrono::hours(2));
     ageBindings();
-    expectAdmitted(others, true, "up again");
+    expectAdmitted({"dee", "gil"}, true, "up again");
     expectForeignMember(false, "up again");
 }
 

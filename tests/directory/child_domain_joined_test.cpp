@@ -105,5 +105,15 @@ TEST_F(ChildDomain, ThatIsDownStillNamesTheHostsGroups) {
     EXPECT_TRUE(hasRoleOfPatchedHosts());
 }
 
+// Unlike those of another forest, its groups can hold our users.
+TEST_F(ChildDomain, ThatIsDownMayAdmitOurUsersToTheAutomaticZone) {
+    configure(
+        "dns.dc.eu.corp.test: host1.corp.test\n"
+        "auto.schema.allow.groups: company");
+    startAgent("auto");
+    EXPECT_TRUE(isUnixObject(findUserByUnixName("ann")));
+    EXPECT_THROW(findUserByUnixName("eve"), ZORVException);
+}
+
 }  // namespace
 }  // namespace zorv
