@@ -4,6 +4,7 @@
 #include <limits>
 #include <tuple>
 
+#include "base/cache/attribute_lists.h"
 #include "base/cache/index_batch.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/cache/object_helper.h"
@@ -62,6 +63,15 @@ bool isEnumerating() {
         const ObjectHelper* helper = helperForCategory(category);
         return helper && helper->isIterating();
     });
+}
+
+// Whether a negative entry says that a zone, a zone's container or its authorization store doesn't
+// exist. The agent may have asked that only at its start.
+bool tellsOfZones(const ADObject& negative) {
+    using enum AttrListId;
+    constexpr AttrListId LISTS[] = {zone, container, azContainer, azApplication};
+    return std::ranges::count(LISTS,
+                              static_cast<AttrListId>(negative.getUInt(PN::ZORV_ATTRHASH, 0))) > 0;
 }
 
 }  // namespace
@@ -319,7 +329,8 @@ bool ZorvCache::flush(Force force) {
 int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop) {
     const time_t now = wallSeconds();
     const auto isOld = [&](const ADObject& object) {
-        return now - object.getAcquired() > maxAge && (sweep == Sweep::all || object.isNegative());
+        return now - object.getAcquired() > maxAge &&
+               (sweep == Sweep::all || (object.isNegative() && !tellsOfZones(object)));
     };
     return flushMatching(isOld, stop);
 }

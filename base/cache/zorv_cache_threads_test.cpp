@@ -182,14 +182,16 @@ TEST_F(Cache, StoresNoChangeOfAnObjectThatItHasLost) {
 }
 
 TEST_F(Cache, SweepsOldObjects) {
-    const ADObject negative = user(1);
-    negative["_negativeResponse"] = true;
-    m_cache.store(ADObjectList{user(0), negative});
+    // The zone has no authorization store. A start without a controller must know that.
+    const ADObject negative = user(1), noStore = user(3);
+    for (const ADObject& missing : {negative, noStore}) missing["_negativeResponse"] = true;
+    noStore["_AttrHash"] = static_cast<unsigned>(AttrListId::azContainer);
+    m_cache.store(ADObjectList{user(0), negative, noStore});
     m_clock.advance(2h);
     m_cache.store(user(2));
     EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::all, [] { return true; }), 0);
     EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::negativeOnly), 1);
-    EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::all), 1);
+    EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::all), 2);
     // The version record is still there, or this would empty the cache.
     restart();
     EXPECT_EQ(expectIndexAgrees(3), 1u);

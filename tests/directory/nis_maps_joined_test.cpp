@@ -19,6 +19,7 @@ using namespace zorv;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::UnorderedElementsAreArray;
 
 namespace {
@@ -71,6 +72,16 @@ Texts triplesOf(const std::string& name) {
 void addEntry(const std::string& map, const std::string& key, const std::string& text) {
     applyLdif("dn: CN=" + Guid::generate().toString() + ",CN=" + map + "," + MAPS +
               "\nobjectClass: classStore\ndescription: " + key + "\nadminDescription: " + text);
+}
+
+// Gives the parent zone of "web" a map that "web" itself doesn't have.
+void addParentMap() {
+    const std::string maps = "CN=NisMaps," + sampleZoneDN("global");
+    const std::string home = "CN=auto.home," + maps;
+    applyLdif("dn: " + maps + "\nobjectClass: container\n\ndn: " + home +
+              "\nobjectClass: container\ndisplayName: $ZorvAutomountMapVersion1\n\ndn: CN=1," +
+              home + "\nobjectClass: classStore\ndescription: ann\n" +
+              "adminDescription: gamma:/export/ann\ndisplayName: $ZorvAutomountVersion1");
 }
 
 class NisMaps : public SampleAgentTest {
@@ -254,6 +265,26 @@ TEST_F(NisMaps, TellWhatIsNotThereFromWhatCannotBeAsked) {
     EXPECT_THROW(triplesOf("partly"), ZORVException);
     EXPECT_THROW(findRpcByNumber(100003), ZORVException);
     EXPECT_THROW(listMap("rpc"), ZORVException);
+}
+
+TEST_F(NisMaps, AreKnownAfterAStartWithoutControllerThatFollowsALongRun) {
+    addParentMap();
+    for (const std::string zone : {"classic", "web"}) {
+        startAgent(zone);
+        const auto home = [] { return lookUpInMap("auto.home", "ann"); };
+        const Texts line = home();
+        EXPECT_THAT(line, SizeIs(1)) << zone;
+        // The sweep of old negative entries is one of the calls.
+        m_clock.advance(2h);
+        makePeriodicCalls();
+
+        goOffline();
+        EXPECT_EQ(home(), line) << zone;
+        restartAgent();
+        EXPECT_EQ(home(), line) << zone;
+        goOnline();
+        stopAgent();
+    }
 }
 
 TEST_F(NisMaps, FollowEntriesThatAreCorrectedOrMovedAway) {
