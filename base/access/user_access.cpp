@@ -14,6 +14,7 @@
 #include "base/kerberos/user_names.h"
 #include "base/membership/batches.h"
 #include "base/membership/user_groups.h"
+#include "base/rights/reload.h"
 #include "base/rights/rights.h"
 #include "base/system/host_names.h"
 #include "base/users/account_state.h"
@@ -130,6 +131,18 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
                         result::NETWORK_ERROR);
 }
 
+// The store of roles names users by DN. So it knows no own roles of a user who was moved or renamed
+// since it was loaded, and is loaded again at once when that has changed the decision.
+void reloadRolesOfMovedUser(const ADObject& user) {
+    const ADObject before = dcCache().fetch(cacheKey(user));
+    if (!isUsable(before) || !hasAccessDecision(before) || equalNoCase(before.dn(), user.dn()) ||
+        (rightsOf(before) == rightsOf(user) &&
+         wasDecidedVisible(before) == wasDecidedVisible(user)))
+        return;
+    LOG(logger, DEBUG, "%s was %s and had other rights", user.dn().c_str(), before.dn().c_str());
+    sam::ScheduleBGRefresh("MovedUser", {}, {});
+}
+
 void decideFromRoles(const ADObject& user, CacheOps ops) {
     if (!user.getBool(PN::ZORV_SHELLENABLED, true)) {
         LOG(logger, TRACE, "Login was disabled via pam%s ", getUnixName(user).c_str());
@@ -141,6 +154,7 @@ void decideFromRoles(const ADObject& user, CacheOps ops) {
     LOG(logger, DEBUG, "isUserAllowedLogin %s %u(visible:%d)", getUnixName(user).c_str(),
         decision.rights, decision.visible);
     record(user, decision);
+    reloadRolesOfMovedUser(user);
     user[PN::ZORV_SYSRIGHTSFROMUSERGROUPS] = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) > 0;
     if (groupsAreFresh) stamp(user);
 }

@@ -114,15 +114,20 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
     return {found.begin(), found.end()};
 }
 
-// Answers about a user go by the DN of the cached copy, which may be older than the new file. Takes
-// the extended DNs that the users have now.
-void renewMovedUsers(const std::vector<std::string>& users) {
-    for (const std::string& user : users) {
+// Answers about a user go by the DN of the cached copy, which may be older than the new file. It
+// may also be newer than the former file, which then knew no roles of that user. Takes the extended
+// DNs that the users had at the last build, and have now.
+void renewMovedUsers(const std::vector<std::string>& before, const std::vector<std::string>& now) {
+    std::map<Guid, std::string> former;
+    for (const std::string& user : before) former[Guid::fromExtendedDN(user)] = user;
+    for (const std::string& user : now) {
         if (isShuttingDown()) return;
         const std::string dn = DN::dnFromExtendedDN(user);
         const Guid guid = Guid::fromExtendedDN(user);
+        const auto known = former.find(guid);
+        const bool hasMoved = known != former.end() && known->second != user;
         const ADObject cached = dcCache().fetch(guid);
-        if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
+        if (!isUsable(cached) || (equalNoCase(cached.dn(), dn) && !hasMoved)) continue;
         try {
             getBinding(DN::domainFromDN(dn))
                 ->fetch(guid.toDN(), *getUserAttributes(), without(defaultOps, CacheOps::read));
@@ -175,12 +180,17 @@ public:
         marker[STORE_TIMES_ATTRIBUTE] = timesToText(timesOf(m_stores));
         dcCache().store(marker);
         removeRequestFiles();
-        renewMovedUsers(getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
+        renewMovedUsers(lastAssignedUsers(), getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
         return true;
     }
 
 private:
     bool lacksParentZone() const { return m_stores.front().parentIsMissing; }
+
+    std::vector<std::string> lastAssignedUsers() const {
+        if (m_lastMarker.isNull()) return {};
+        return getValues(m_lastMarker, ASSIGNED_USERS_ATTRIBUTE);
+    }
 
     // A zone that can't be read is not a zone without roles. Only a cache that does not have the
     // missing zone's roles either may be replaced.
@@ -230,8 +240,7 @@ private:
     void checkAssignedUsers() {
         if (m_lastMarker.isNull()) return;
         try {
-            const std::vector<std::string> before =
-                getValues(m_lastMarker, ASSIGNED_USERS_ATTRIBUTE);
+            const std::vector<std::string> before = lastAssignedUsers();
             if (m_lastMarker.getBool(KNOWS_ASSIGNED_USERS, false) && whereAre(before) == before)
                 return;
             LOG(logger, DEBUG, "A user with a role was moved, renamed or deleted");

@@ -20,6 +20,7 @@
 #include "base/rights/xr_cache.h"
 #include "base/schemas/test_sample_zones.h"
 #include "base/users/find.h"
+#include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/search_hook.h"
 #include "tests/directory/store_editor.h"
@@ -266,6 +267,26 @@ TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
     load({.force = true});
     EXPECT_FALSE(mayUseSsh("user0013")) << "an old answer has brought the role back";
     editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
+}
+
+TEST_F(Rights, ComeBackAtOnceToAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
+    editZones(R"(
+sid = sam.schema_format_value("objectSid", sam.search(find("user0010"), 0)[0]["objectSid"][0])
+add("CN=ten@corp.test,CN=Users," + zone_dn("web"), "serviceConnectionPoint",
+    displayName="$ZorvUserVersion4",
+    keywords=["parentLink:" + sid.decode(), "login:ten", "uid:30010", "gid:40001", "home:/home/ten",
+              "shell:/bin/sh"]))");
+    startInWeb();
+    const auto isFound = [] { return !passwdEntryByName("user0010").empty(); };
+    ASSERT_TRUE(isFound());
+    for (const char* unit : {"Staff", "People"}) {
+        editZones(VS(R"(sam.rename(find("user0010"), "CN=user0010,OU=%s,DC=corp,DC=test"))", unit));
+        m_clock.advance(std::chrono::hours(2));
+        isFound();
+        awaitBackgroundWork();
+        EXPECT_TRUE(isFound()) << unit;
+    }
+    editZones(R"(remove(defined("ten@corp.test")))");
 }
 
 TEST_F(Rights, AreTheSameFromTheObjectCache) {
