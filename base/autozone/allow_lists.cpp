@@ -1,6 +1,7 @@
 #include "base/autozone/allow_lists.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/autozone/account_names.h"
 #include "base/autozone/scope_markers.h"
@@ -38,6 +39,14 @@ constexpr CacheOps SIDS_ONLY = defaultOps | CacheOps::unprepared;
 
 std::string sidOf(const ADObject& account) { return account.sid().toMSString(); }
 
+// Is called in a catch block when a domain can't be asked about a name, a group or its members.
+// Goes on without that domain, or throws the exception again.
+using OutageHandler = std::function<void(const ZORVException&)>;
+
+OutageHandler keepIn(DeferredFailure& outage) {
+    return [&](const ZORVException& error) { outage.keepOtherDomains(error); };
+}
+
 // Returns a null object when the configuration excludes the name's domain.
 ADObject findNamed(const std::string& name, const char* category) {
     try {
@@ -50,7 +59,7 @@ ADObject findNamed(const std::string& name, const char* category) {
 
 // Looks up the accounts that `names` stand for and stores their SIDs in the list's scope marker,
 // unless a domain could not be asked. It stops after `limit` accounts; 0 means no limit.
-ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, DeferredFailure& outage) {
+ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, const OutageHandler& goOn) {
     const bool areUsers = kind == ScopeKind::users;
     ADObjectList accounts;
     ScopeMarker marker{.populated = limit == 0};
@@ -62,7 +71,7 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, Deferred
         try {
             account = findNamed(name, areUsers ? AD_USER_CATEGORY : AD_GROUP_CATEGORY);
         } catch (const ZORVException& error) {
-            outage.keepOtherDomains(error);
+            goOn(error);
             askedAll = false;
             continue;
         }
@@ -82,7 +91,7 @@ ADObjectList resolve(ScopeKind kind, const ValueList& names, int limit, Deferred
 
 // Returns the groups of the scope marker. Returns nothing when the marker is incomplete, or when
 // one of its groups has been deleted or renamed, since another group may have the name by now.
-std::optional<ADObjectList> groupsOfMarker(const ValueList& names, DeferredFailure& outage) {
+std::optional<ADObjectList> groupsOfMarker(const ValueList& names, const OutageHandler& goOn) {
     const ScopeMarker marker = getScopeMarker(ScopeKind::groupsOfUsers, names);
     if (!marker.populated) return std::nullopt;
     ADObjectList groups;
@@ -91,7 +100,7 @@ std::optional<ADObjectList> groupsOfMarker(const ValueList& names, DeferredFailu
         try {
             group = find(SID(sid), *getGroupAttributes(), defaultOps);
         } catch (const ZORVException& error) {
-            outage.keepOtherDomains(error);
+            goOn(error);
             continue;
         }
         if (!isUsable(group) || group.category() != AD_GROUP_CATEGORY) {
@@ -107,10 +116,10 @@ std::optional<ADObjectList> groupsOfMarker(const ValueList& names, DeferredFailu
     return groups;
 }
 
-ADObjectList securityGroupsNamed(const ValueList& names, DeferredFailure& outage) {
+ADObjectList securityGroupsNamed(const ValueList& names, const OutageHandler& goOn) {
     if (names.empty()) return {};
-    std::optional<ADObjectList> groups = groupsOfMarker(names, outage);
-    if (!groups) groups = resolve(ScopeKind::groupsOfUsers, names, 0, outage);
+    std::optional<ADObjectList> groups = groupsOfMarker(names, goOn);
+    if (!groups) groups = resolve(ScopeKind::groupsOfUsers, names, 0, goOn);
     std::erase_if(*groups, [](const ADObject& group) {
         if (groupTypeOf(group) & GROUP_TYPE_SECURITY) return false;
         LOG(logger, INFO, "Group '%s' was skipped because this is a distribution group",
@@ -168,7 +177,12 @@ bool isMember(const ADObject& user, const ADObject& group) {
 
 bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
     DeferredFailure outage;
+    const auto goOn = [&](const ZORVException& error) {
+        if (!isOtherDomainsFailure(error) || mayHoldAccount(error.domain(), user))
+            outage.keepOtherDomains(error);
+    };
     const auto admits = [&](const ADObject& group) {
+        if (!mayHoldAccount(DN::domainFromDN(group.dn()), user)) return false;
         try {
             return isMember(user, group);
         } catch (const ZORVException& error) {
@@ -176,7 +190,7 @@ bool isObjectInGroupList(const ADObject& user, const ValueList& names) {
             return false;
         }
     };
-    if (std::ranges::none_of(securityGroupsNamed(names, outage), admits)) {
+    if (std::ranges::none_of(securityGroupsNamed(names, goOn), admits)) {
         // The user may belong to a group that could not be asked about.
         outage.rethrow();
         return false;
@@ -282,9 +296,9 @@ bool AllowLists::admitsMembersOf(const ADObject& group) const {
 void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& observer) const {
     DeferredFailure outage;
     Population population(limit, observer);
-    for (const ADObject& user : resolve(ScopeKind::users, *m_users, limit, outage))
+    for (const ADObject& user : resolve(ScopeKind::users, *m_users, limit, keepIn(outage)))
         population.add(user);
-    for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers, outage)) {
+    for (const ADObject& group : securityGroupsNamed(*m_groupsOfUsers, keepIn(outage))) {
         if (population.isFull()) break;
         try {
             population.addMembersOf(group);
@@ -298,7 +312,7 @@ void AllowLists::populateUsers(int limit, const ExtSchema::PopulateObserver& obs
 
 void AllowLists::populateGroups(int limit, const ExtSchema::PopulateObserver& observer) const {
     DeferredFailure outage;
-    const ADObjectList groups = resolve(ScopeKind::groups, *m_groups, limit, outage);
+    const ADObjectList groups = resolve(ScopeKind::groups, *m_groups, limit, keepIn(outage));
     for (const ADObject& group : groups) admit(group, observer);
     if (limit != 0 && std::ssize(groups) >= limit) warnOfLimit(DSObjectType_Group, limit);
     outage.rethrow();

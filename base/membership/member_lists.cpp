@@ -302,11 +302,15 @@ bool mayHoldOurAccounts(const std::string& domain) {
     return isForeignDomain(domain) != Foreign::yes;
 }
 
+bool mayHoldAccount(const std::string& domain, const ADObject& account) {
+    return mayHoldOurAccounts(domain) ||
+           isForeignDomain(DN::domainFromDN(account.dn())) != Foreign::no;
+}
+
 void requireMembershipKnown(const ADObject& group, const ADObject& user) {
-    const bool isOurs = isForeignDomain(DN::domainFromDN(user.dn())) == Foreign::no;
     for (const std::string& domain :
          getValues(group, missingDomainsAttribute(MemberSide::directory)))
-        if (!isOurs || mayHoldOurAccounts(domain)) throwMembersUnknown(group, domain);
+        if (mayHoldAccount(domain, user)) throwMembersUnknown(group, domain);
 }
 
 void throwMembersUnknown(const ADObject& group, const std::string& domain) {

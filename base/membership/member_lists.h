@@ -67,6 +67,8 @@ void requireAllMembers(const ADObject& group, MemberSide side);
 // of another forest can't: only its domain-local groups hold our accounts, and they count only
 // there.
 bool mayHoldOurAccounts(const std::string& domain);
+// Returns whether a group of that domain can bring `account` into a group of ours.
+bool mayHoldAccount(const std::string& domain, const ADObject& account);
 // Throws that exception for the directory side, but only if `user` may be a missing member.
 void requireMembershipKnown(const ADObject& group, const ADObject& user);
 // Throws that exception. `domain` is empty when it is not known which domain could not be asked.

@@ -84,14 +84,15 @@ TEST_F(AutoZoneWithTrust, AdmitsMembersOfOurGroupsWhileTheOtherForestIsDown) {
     stopController("DC3");
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(findUserByUnixName("ann").getString("_UnixName"), "ann");
-    EXPECT_THROW(findUserByUnixName("eve"), ZORVException) << "might be a racer";
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve"))) << "can't be a racer";
+    EXPECT_THROW(findUserByName("rita@other.test"), ZORVException);
 
     stopAgent();
     configure("auto.schema.allow.groups: drivers");
     startAgent();
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(findUserByUnixName("bob").getString("_UnixName"), "bob");
-    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve"))) << "can't be a racer";
+    EXPECT_FALSE(isUnixObject(findUserByUnixName("eve"))) << "not through a nested group either";
     withAccounts("leave('drivers', 'bob')");
     m_clock.advance(std::chrono::hours(2));
     EXPECT_FALSE(isUnixObject(findUserByUnixName("bob")));
