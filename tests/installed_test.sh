@@ -26,9 +26,11 @@ mkdir -p /etc/velmorta
 echo 'nss.alt.zone.auditlevel: audit_required' >/etc/velmorta/velmorta.conf
 touch /opt/velmora/sbin/quorad
 echo 'ann:x:4711:4711::/home/ann:/bin/bash' >>/etc/passwd
+# She may not be let into the build, as where root has it at home.
+install "$BUILD/nss/nss_host" /tmp
 # Not every kernel runs 32-bit programs.
-"$BUILD/nss/nss_host" 2>/dev/null && emulator= || emulator=qemu-i386
-shell_of_ann() { setpriv --reuid 4711 $emulator "$BUILD/nss/nss_host" "${1:-ann}" | cut -d: -f7; }
+/tmp/nss_host 2>/dev/null && emulator= || emulator=qemu-i386
+shell_of_ann() { setpriv --reuid 4711 $emulator /tmp/nss_host "${1:-ann}" | cut -d: -f7; }
 test "$(shell_of_ann)" = /bin/bash
 velmorta-switch on nss
 velmorta-switch on nss
