@@ -256,7 +256,7 @@ TEST_F(Outages, InTheAutomaticZone) {
         };
     };
     expectAnswers("auto", {{"member of our group", isAdmitted("ann"), "yes"},
-                           {"member of no group", isAdmitted("eve"), "no", "(error)"},
+                           {"member of no group", isAdmitted("eve"), "no"},
                            {"their user", isAdmitted("olga@other.test"), "yes", "(error)", "no"},
                            {"list of users", [] { return listed(DSObjectType_User); },
                             "ann bob cy olga", "ann bob cy (error)", "ann bob cy"}});
