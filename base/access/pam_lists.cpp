@@ -207,7 +207,10 @@ void RefreshPamControlGroups() {
         const ValueListPtr names = Props().getValueList(key);
         for (const std::string& name : *names) {
             LOG(logger, TRACE, "Refresh PAM allow/deny group: %s", name.c_str());
-            const ADObject group = findGroupByName(name, PrivateGroups::include);
+            ADObject group = findGroupByName(name, PrivateGroups::include);
+            // That there is no such group must be known in an outage, or a deny list refuses
+            // everybody. The sweep removes old negative entries, so this one is renewed each time.
+            if (!isUsable(group)) group = findGroupByName(name, PrivateGroups::include, refreshOps);
             if (isUsable(group))
                 refreshGroupUsers(group, refreshOps);
             else

@@ -266,11 +266,20 @@ TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     startAgent();
     useOnly("pam.deny.groups: deleted");
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    const auto makeCall = [](std::string_view name) {
+        for (const PeriodicCall& call : periodicCalls())
+            if (call.name == name) call.make();
+    };
+    // The sweep removes what is older than an hour, and may come just before the next refresh.
+    clock.advance(std::chrono::minutes(59));
+    makeCall("RefreshPamControlGroups");
+    clock.advance(std::chrono::minutes(2));
+    makeCall("flushOld");
     goOffline();
-    clock.advance(std::chrono::hours(2));
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
-    for (const PeriodicCall& call : periodicCalls())
-        if (call.name == std::string_view("flushOld")) call.make();
+    clock.advance(std::chrono::hours(2));
+    makeCall("RefreshPamControlGroups");
+    makeCall("flushOld");
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
     stopAgent();
 }
