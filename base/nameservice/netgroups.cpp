@@ -175,7 +175,16 @@ ADObjectList findNetgroupsByTriple(std::string_view name, const std::string& tri
 }
 
 void expandTriples(const ADObject& netgroup, CacheOps ops) {
-    const std::set<std::string> all = Expansion(netgroup, ops).triples;
+    std::set<std::string> all;
+    try {
+        all = Expansion(netgroup, ops).triples;
+    } catch (const ZORVException& error) {
+        // The cache may no longer know that a member doesn't exist. The last expansion stands.
+        if (!isConnectionFailure(error) || !netgroup.hasValue(PN::ZORV_NGRALLTRIPLES)) throw;
+        LOG(logger, INFO, "Netgroup %s keeps its former triples: %s", nameOf(netgroup).c_str(),
+            error.what());
+        return;
+    }
     netgroup[PN::ZORV_NGRALLTRIPLES] = ADAttribute::Values(all.begin(), all.end());
     LOG(logger, DEBUG, "Netgroup %s has %zu triples and %zu total triples from %zu subgroups",
         nameOf(netgroup).c_str(), netgroup[PN::ZORV_NGRTRIPLES].size(), all.size(),

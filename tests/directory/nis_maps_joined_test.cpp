@@ -287,6 +287,18 @@ TEST_F(NisMaps, AreKnownAfterAStartWithoutControllerThatFollowsALongRun) {
     }
 }
 
+// The sweep also removes what is known of missing members, such as that of "west".
+TEST_F(NisMaps, KeepNetgroupsWithMissingMembersInAnOutageThatFollowsALongRun) {
+    startAgent();
+    const Texts circle = triplesOf("north");
+    m_clock.advance(2h);
+    makePeriodicCalls();
+    goOffline();
+    EXPECT_EQ(triplesOf("north"), circle);
+    restartAgent();
+    EXPECT_EQ(triplesOf("north"), circle);
+}
+
 TEST_F(NisMaps, FollowEntriesThatAreCorrectedOrMovedAway) {
     const std::string entry = "dn: CN=changing,CN=rpc," + MAPS;
     const std::string netgroup = "dn: CN=leaving,CN=netgroup," + MAPS;
