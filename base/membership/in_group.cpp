@@ -105,7 +105,7 @@ bool isInGroup(const ADObject& user, const ADObject& group, NestedDistribution n
     if (areGroupsFresh) return false;
 
     const bool isOnNoList = (listed == Listed::no || listed == Listed::throughDistributionGroup) &&
-                            !inOwnGroups && !lacksMembers(group, MemberSide::directory);
+                            !inOwnGroups && !mayLackMember(group, user);
     return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, sid);
 }
 

@@ -307,10 +307,22 @@ bool mayHoldAccount(const std::string& domain, const ADObject& account) {
            isForeignDomain(DN::domainFromDN(account.dn())) != Foreign::no;
 }
 
-void requireMembershipKnown(const ADObject& group, const ADObject& user) {
+// Returns a domain that could not be asked about the group's members and may bring `user` into the
+// group, or an empty text when there is none.
+static std::string domainThatMayAdd(const ADObject& user, const ADObject& group) {
     for (const std::string& domain :
          getValues(group, missingDomainsAttribute(MemberSide::directory)))
-        if (mayHoldAccount(domain, user)) throwMembersUnknown(group, domain);
+        if (mayHoldAccount(domain, user)) return domain;
+    return {};
+}
+
+bool mayLackMember(const ADObject& group, const ADObject& user) {
+    return !domainThatMayAdd(user, group).empty();
+}
+
+void requireMembershipKnown(const ADObject& group, const ADObject& user) {
+    if (const std::string domain = domainThatMayAdd(user, group); !domain.empty())
+        throwMembersUnknown(group, domain);
 }
 
 void throwMembersUnknown(const ADObject& group, const std::string& domain) {

@@ -69,6 +69,8 @@ void requireAllMembers(const ADObject& group, MemberSide side);
 bool mayHoldOurAccounts(const std::string& domain);
 // Returns whether a group of that domain can bring `account` into a group of ours.
 bool mayHoldAccount(const std::string& domain, const ADObject& account);
+// Returns whether the directory side lacks members and `user` may be one of them.
+bool mayLackMember(const ADObject& group, const ADObject& user);
 // Throws that exception for the directory side, but only if `user` may be a missing member.
 void requireMembershipKnown(const ADObject& group, const ADObject& user);
 // Throws that exception. `domain` is empty when it is not known which domain could not be asked.

@@ -3,6 +3,7 @@
 #include "base/directory/find.h"
 #include "base/dns/test_clock.h"
 #include "base/membership/group_members.h"
+#include "base/membership/in_group.h"
 #include "base/membership/member_lists.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/netgroups.h"
@@ -10,6 +11,7 @@
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
 #include "base/users/find.h"
+#include "base/users/membership_state.h"
 #include "tests/agent_console/map_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
@@ -127,6 +129,10 @@ TEST_F(ForeignMembers, AreMissingOnlyWhileTheirForestIsDownAndTheyAreNotCached) 
         EXPECT_EQ(members(name), Texts{"ann"}) << name;
         EXPECT_TRUE(lacksOtto(name)) << name;
     }
+    // The lists have all of our own accounts, so nobody asks for the groups of each.
+    const ADObject bob = findUserByADName("bob");
+    EXPECT_FALSE(isInGroup(bob, findGroupByADName("callers"), NestedDistribution::counts));
+    EXPECT_FALSE(groupsAreKnown(bob));
 
     startController("DC3");
     m_clock.advance(std::chrono::minutes(5));
