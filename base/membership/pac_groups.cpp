@@ -1,6 +1,7 @@
 #include "base/membership/pac_groups.h"
 
 #include "base/cache/object_helper.h"
+#include "base/directory/bindings.h"
 #include "base/directory/sid_domains.h"
 #include "base/domains/agent_context.h"
 #include "base/domains/name_parsing.h"
@@ -122,6 +123,9 @@ bool GetS4UGroups(const ADObject& user, CacheOps ops) {
                 user.dn().c_str());
             return false;
         }
+        // The search for a KDC of a domain that is down takes seconds, and each user has one.
+        const BindingPtr binding = findBinding(DN::domainFromDN(user.dn()));
+        if (binding && !binding->isAvailable()) return false;
         const KerberosContext context = cloneAgentContext();
         const PacUpdateOptions options{.skipValidation = true,
                                        .updateGroups = true,

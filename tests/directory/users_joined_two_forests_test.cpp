@@ -4,6 +4,7 @@
 #include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/properties.h"
+#include "base/locate/network_state.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/list_markers.h"
 #include "base/nameservice/schema_search_data.h"
@@ -175,6 +176,24 @@ TEST_F(ForeignUsers, LetsListingsFollowOurDomain) {
     EXPECT_GT(searches, 0);
     searchHook.fill({});
     editZones("sam.delete(profile_dn('User', 'obea'))");
+}
+
+// Such a search takes seconds, and every user's groups expire each hour.
+TEST_F(ForeignUsers, CostNoSearchForAKdcEachWhileTheirForestIsDown) {
+    startAgent();
+    const ADObject oann = findUserByUnixName("oann");
+    const auto fetchExpiredGroups = [&] {
+        m_clock.advance(std::chrono::hours(2));
+        fetchGroups(oann, defaultOps);
+        awaitBackgroundWork();
+        return networkState().findDC("dc3.other.test")->pinged;
+    };
+    fetchExpiredGroups();
+    const Texts groups = valuesIn(oann, "_groupSidList");
+    stopController("DC3");
+    const auto lastPing = fetchExpiredGroups();
+    EXPECT_EQ(fetchExpiredGroups(), lastPing);
+    EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
 }
 
 TEST_F(ForeignUsers, LeavesUsersTheirOtherUnixGroups) {
