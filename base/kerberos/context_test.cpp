@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <profile.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
@@ -59,6 +61,8 @@ TEST_F(Contexts, MovesOnlyAMalformedFileAside) {
         {"sound", "[libdefaults]\n  default_realm = OTHER.TEST\n", "", false},
         {"broken", broken, "", true},
         {"broken include", "include /etc/more.conf\n[libdefaults]\n", broken, false},
+        {"missing include", "include /etc/missing.conf\n[libdefaults]\n", "", false},
+        {"missing folder", "includedir /etc/missing.d\n[libdefaults]\n", "", false},
     };
     for (const auto& c : cases) {
         std::filesystem::remove(BAD_FILE);
@@ -67,6 +71,21 @@ TEST_F(Contexts, MovesOnlyAMalformedFileAside) {
         EXPECT_THAT(realmOf(KerberosContext()), testing::StartsWith("ann@")) << c.what;
         EXPECT_EQ(exists(BAD_FILE), c.moved) << c.what;
         EXPECT_NE(exists(KRB5_CONF), c.moved) << c.what;
+    }
+}
+
+TEST_F(Contexts, DoesWithoutAFileThatBecomesMalformed) {
+    const std::string sound = "[libdefaults]\n  clockskew = 99\n";
+    const std::pair<std::string, std::string> versions[] = {
+        {sound, "99"}, {sound + "default_realm OTHER.TEST\n", "none"}, {sound, "99"}};
+    writeFile(KRB5_CONF, sound);
+    const KerberosContext context;
+    for (const auto& [text, clockSkew] : versions) {
+        // The library looks for a new modification time, and does so once a second.
+        do {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            writeFile(KRB5_CONF, text);
+        } while (setting(context, "clockskew") != clockSkew);
     }
 }
 

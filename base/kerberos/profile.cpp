@@ -73,12 +73,14 @@ std::optional<Values> defaultValue(std::string_view relation, Rank rank) {
 
 // The parsed krb5.conf, which all copies of a context share.
 struct Krb5Conf {
-    // Returns 0 or the profile library's error code.
+    // Returns 0, or PROF_NO_RELATION when there are no values. The library reads a changed file
+    // again, and an administrator's typo must not refuse every logon, so a file that has become
+    // malformed counts as empty until it is mended.
     long getValues(const char* const* names, Values& values) {
         char** found = nullptr;
         {
             const std::lock_guard hold(mutex);
-            if (const long code = profile_get_values(profile.get(), names, &found)) return code;
+            if (profile_get_values(profile.get(), names, &found)) return PROF_NO_RELATION;
         }
         for (char** value = found; *value; ++value) values.emplace_back(*value);
         profile_free_list(found);
@@ -194,7 +196,9 @@ void moveBadFileAside() {
 std::shared_ptr<Krb5Conf> readKrb5Conf() {
     krb5_context plain = nullptr;
     const krb5_error_code code = krb5_init_context(&plain);
-    if (code == KRB5_CONFIG_BADFORMAT) {
+    // A package that is removed can take a folder with it that krb5.conf still includes.
+    if (code == KRB5_CONFIG_BADFORMAT || code == PROF_FAIL_INCLUDE_FILE ||
+        code == PROF_FAIL_INCLUDE_DIR) {
         moveBadFileAside();
         LOG(logger, INFO,
             "Kerberos config file format error, reinit kerberos context using empty profile.");
