@@ -51,9 +51,9 @@ void explainRevocation(const ADObject& user) {
         user.dn().c_str());
 }
 
-// Reads the user anew after the KDC has refused the logon. The refusal stands even if the directory
-// fails now: a NETWORK_ERROR in its place would make the caller try the password offline.
-void refreshRefusedUser(ADObject& user) {
+// Reads the user anew after the KDC's decision. That stands even if the directory fails now: a
+// NETWORK_ERROR in its place would make the caller try the password offline.
+void refreshUser(ADObject& user) {
     try {
         user = readUserAnew(user);
     } catch (const ZORVException& e) {
@@ -71,11 +71,11 @@ void checkPasswordAccepted(krb5_error_code code, ADObject& user) {
         case KRB5KDC_ERR_PREAUTH_FAILED:
             throw BaseException("bad password", result::INVALID_PASSWORD);
         case KRB5KDC_ERR_KEY_EXP:
-            refreshRefusedUser(user);
+            refreshUser(user);
             updatePasswordTimes(user, &dcCache(), 0);
             throw BaseException("password expired", result::PASSWORD_EXPIRED);
         case KRB5KDC_ERR_CLIENT_REVOKED:
-            refreshRefusedUser(user);
+            refreshUser(user);
             explainRevocation(user);
             break;
         case KRB5KDC_ERR_SVC_UNAVAILABLE:
@@ -153,6 +153,9 @@ LoggedOnUser getPlainTextUser(const std::string& name, std::string_view password
 
     // Nothing from the KDC's reply is stored before the KDC is verified.
     const KerberosTicket ticket = proveKdc(*context, *logon.creds, principal, password);
+    // The KDC accepts nobody who is locked out or disabled. So a copy that says this is outdated,
+    // and would refuse the user until it expires.
+    if (mapKrbRevokedError(user).code != result::UNKNOWN_ERROR) refreshUser(user);
     if (logon.passwordExpiresIn)
         updatePasswordTimes(user, nullptr, logon.passwordExpiresIn->count());
     if (ticket) {

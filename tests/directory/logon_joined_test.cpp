@@ -14,6 +14,7 @@
 #include "base/logon/renewal.h"
 #include "base/logon/service_logon.h"
 #include "base/system/random_util.h"
+#include "base/users/account_state.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 
@@ -65,6 +66,16 @@ TEST_F(Logons, KeepWhatAProvenKdcHasSaid) {
     configure("quorad.validate.kdc: false");
     EXPECT_EQ(logOn("dee"), 0);
     EXPECT_FALSE(keepsKeyOf("dee"));
+}
+
+TEST_F(Logons, ShowThatAnAccountIsInOrderAgain) {
+    startAgent();
+    withAccounts("change('rita', 'userAccountControl', '514')");
+    EXPECT_EQ(logOn("rita"), result::ACCOUNT_DISABLED);
+    EXPECT_EQ(mapKrbRevokedError(findUserByName("rita")).code, result::ACCOUNT_DISABLED);
+    withAccounts("change('rita', 'userAccountControl', '512')");
+    EXPECT_EQ(logOn("rita"), 0);
+    EXPECT_EQ(mapKrbRevokedError(findUserByName("rita")).code, result::UNKNOWN_ERROR);
 }
 
 TEST_F(Logons, AreNotGrantedByAFalseKdc) {
