@@ -21,6 +21,7 @@
 #include "base/rights/sam_loader.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
+#include "base/zones/profile_batch.h"
 #include "safe/replace_file.h"
 
 namespace zorv::sam {
@@ -86,6 +87,10 @@ ZoneStores openStores(ZoneStyle style) {
     }
 }
 
+std::string withGuid(const std::string& extendedDN) {
+    return "(objectGUID=" + DN::escapeLDAPFilter(Guid::fromExtendedDN(extendedDN).bytes()) + ")";
+}
+
 // Returns the extended DNs that these users have now, in order. A deleted user is left out; one
 // whose domain can't be asked keeps the former DN.
 std::vector<std::string> whereAre(const std::vector<std::string>& users) {
@@ -96,12 +101,8 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
         try {
             const BindingPtr binding = getBinding(domain);
             for (const auto batch : inBatches(members)) {
-                const std::string filter = anyOf(batch, [](const std::string& user) {
-                    return "(objectGUID=" +
-                           DN::escapeLDAPFilter(Guid::fromExtendedDN(user).bytes()) + ")";
-                });
-                for (const ADObject& object :
-                     binding->ADHealingBinding::search({.filter = filter, .attributes = {"1.1"}}))
+                for (const ADObject& object : binding->ADHealingBinding::search(
+                         {.filter = anyOf(batch, withGuid), .attributes = {"1.1"}}))
                     found.insert(DN::extendedDN(object.guid(), {}, object.dn()));
             }
         } catch (const ZORVException& e) {
@@ -114,25 +115,41 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
     return {found.begin(), found.end()};
 }
 
+// Reads these users of one domain again, a batch at a time.
+void renewUsers(const std::string& domain, const std::vector<std::string>& users) {
+    const CacheOps ops = without(defaultOps, CacheOps::read);
+    const BindingPtr binding = getBinding(domain);
+    for (const auto batch : inBatches(users)) {
+        if (isShuttingDown()) return;
+        ProfileBatch profiles;
+        profiles.read({batch.begin(), batch.end()}, binding, ops, ExtType::user);
+        binding->search({.filter = anyOf(batch, withGuid), .attributes = *getUserAttributes()},
+                        ops);
+    }
+}
+
 // Answers about a user go by the DN of the cached copy, which may be older than the new file. It
 // may also be newer than the former file, which then knew no roles of that user. Takes the extended
 // DNs that the users had at the last build, and have now.
 void renewMovedUsers(const std::vector<std::string>& before, const std::vector<std::string>& now) {
     std::map<Guid, std::string> former;
     for (const std::string& user : before) former[Guid::fromExtendedDN(user)] = user;
+    std::map<std::string, std::vector<std::string>> byDomain;
     for (const std::string& user : now) {
-        if (isShuttingDown()) return;
         const std::string dn = DN::dnFromExtendedDN(user);
         const Guid guid = Guid::fromExtendedDN(user);
         const auto known = former.find(guid);
         const bool hasMoved = known != former.end() && known->second != user;
         const ADObject cached = dcCache().fetch(guid);
-        if (!isUsable(cached) || (equalNoCase(cached.dn(), dn) && !hasMoved)) continue;
+        if (isUsable(cached) && (hasMoved || !equalNoCase(cached.dn(), dn)))
+            byDomain[DN::domainFromDN(dn)].push_back(DN::extendedDN(guid, cached.sid(), dn));
+    }
+    for (const auto& [domain, users] : byDomain) {
         try {
-            getBinding(DN::domainFromDN(dn))
-                ->fetch(guid.toDN(), *getUserAttributes(), without(defaultOps, CacheOps::read));
+            renewUsers(domain, users);
         } catch (const ZORVException& e) {
-            LOG(logger, INFO, "Can't read %s again: %s", dn.c_str(), e.what());
+            LOG(logger, INFO, "Can't read the moved users of %s again: %s", domain.c_str(),
+                e.what());
         }
     }
 }
