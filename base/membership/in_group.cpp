@@ -78,10 +78,20 @@ bool wouldBeListed(const ADObject& user, const ADObject& group) {
     return isUsable(found) && !hasValue(group, PN::ZORV_SUBGROUPS, found.dn());
 }
 
-bool isInOwnGroups(const ADObject& user, const std::string& group) {
+// While the forest of a foreign user is down, the last list of members of a group there may have
+// been read after the user's last list of groups.
+bool joinedBeforeOutage(const ADObject& user, const ADObject& group) {
+    const time_t known = user.getUnixTime(KNOWN_GROUPS_ACQUIRED, 0);
+    return known != 0 && acquired(group) > known &&
+           DN::domainFromDN(group.dn()) == DN::domainFromDN(user.dn()) &&
+           hasValue(group, PN::ZORV_EXPANDEDADMEMBERS, user.sid().toMSString());
+}
+
+bool isInOwnGroups(const ADObject& user, const ADObject& group) {
     fetchGroups(user, defaultOps);
     requireGroups(user);
-    return hasValue(user, PN::ZORV_GROUPSIDLIST, group);
+    return hasValue(user, PN::ZORV_GROUPSIDLIST, group.sid().toMSString()) ||
+           joinedBeforeOutage(user, group);
 }
 
 }  // namespace
@@ -102,11 +112,11 @@ bool isInGroup(const ADObject& user, const ADObject& group, NestedDistribution n
     // When the lists contradict each other, the user has joined or left since one was read.
     if (listed == Listed::yes && (!isInTokens(group) || acquired(group) > acquired(user)))
         return true;
-    if (areGroupsFresh) return false;
+    if (areGroupsFresh) return joinedBeforeOutage(user, group);
 
     const bool isOnNoList = (listed == Listed::no || listed == Listed::throughDistributionGroup) &&
                             !inOwnGroups && !mayLackMember(group, user);
-    return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, sid);
+    return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, group);
 }
 
 }  // namespace zorv

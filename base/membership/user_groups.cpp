@@ -51,6 +51,8 @@ struct TokenGroups {
     Texts sids{};
     // Whether the joined domain's domain-local groups are among them.
     bool hasLocalGroups = false;
+    // Whether they are the last known ones of a forest that is down.
+    bool areOld = false;
 };
 
 TokenGroups readTokenGroups(const ADObject& user, bool withBuiltin) {
@@ -118,11 +120,11 @@ TokenGroups currentOrKnownTokenGroups(const ADObject& user, bool isForeignUser) 
     } catch (const ZORVException& e) {
         if (!isForeignUser || !isOtherDomainsFailure(e) || !hasGroupList(user)) throw;
         LOG(logger, INFO, "Keeping the foreign groups of %s: %s", user.dn().c_str(), e.what());
-        return {knownForeignGroups(user)};
+        return {.sids = knownForeignGroups(user), .areOld = true};
     }
 }
 
-void searchGroups(const ADObject& user, GroupWalk& walk) {
+bool searchGroups(const ADObject& user, GroupWalk& walk) {
     const TokenGroups token = currentOrKnownTokenGroups(user, walk.isForeignUser());
     walk.add(token.sids);
     if (token.sids.empty()) {
@@ -135,19 +137,25 @@ void searchGroups(const ADObject& user, GroupWalk& walk) {
         LOG(logger, DEBUG, "get Domain Local groups for %s", user.dn().c_str());
         walk.findDomainLocalGroups();
     }
+    return token.areOld;
 }
 
 // Returns whether the user has a new list. Otherwise the user is unchanged.
 bool takeGroupsFromDirectory(const ADObject& user, CacheOps ops) {
     GroupWalk walk(user, ops);
+    bool areOld = false;
     try {
-        searchGroups(user, walk);
+        areOld = searchGroups(user, walk);
         // If the controller was lost meanwhile, remembered searches of any age have answered.
         dcBinding()->unexpectedDisconnectCheck();
     } catch (const ZORVException& e) {
         LOG(logger, INFO, "findAllGroups failed for %s, reason: %s", user.dn().c_str(), e.what());
         return false;
     }
+    if (!areOld)
+        user.erase(KNOWN_GROUPS_ACQUIRED);
+    else if (!user.hasValue(KNOWN_GROUPS_ACQUIRED))
+        user[KNOWN_GROUPS_ACQUIRED] = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
     user[PN::ZORV_GROUPSIDLIST] = Texts(walk.groups().begin(), walk.groups().end());
     if (walk.unknownSids().empty())
         user.erase(PN::ZORV_UNKNOWNSIDLIST);
@@ -173,13 +181,16 @@ void completeGroups(const ADObject& user, CacheOps ops) {
     Texts sids = user[PN::ZORV_GROUPSIDLIST].getValues();
     LOG(logger, DEBUG, "%s is a member of %zu groups", user.dn().c_str(), sids.size());
     if (fixGroupList(user, sids)) user[PN::ZORV_GROUPSIDLIST] = std::move(sids);
+    const time_t known = user.getUnixTime(KNOWN_GROUPS_ACQUIRED, 0);
     markMembershipAcquired(user);
+    if (known != 0) user[KNOWN_GROUPS_ACQUIRED] = known;
     if (!has(ops, CacheOps::store)) return;
-    dcCache().storeUpdateAttrs(user,
-                               {PN::ZORV_MEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED,
-                                PN::ZORV_GROUPSIDLIST, PN::ZORV_MSPAMTGTEXPIRETIME,
-                                PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME, PN::ZORV_GROUPSIDLISTPKINIT},
-                               ZorvCache::Indexes::keep);
+    dcCache().storeUpdateAttrs(
+        user,
+        {PN::ZORV_MEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED, PN::ZORV_GROUPSIDLIST,
+         KNOWN_GROUPS_ACQUIRED, PN::ZORV_MSPAMTGTEXPIRETIME, PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME,
+         PN::ZORV_GROUPSIDLISTPKINIT},
+        ZorvCache::Indexes::keep);
 }
 
 bool usersHaveGroups() {

@@ -77,6 +77,7 @@ void markMembershipAcquired(const ADObject& user) {
     sortUniqueValues(user, PN::ZORV_GROUPSIDLIST);
     user[PN::ZORV_MEMBERSHIPACQUIRED] = wallSeconds();
     user[PN::ZORV_UPDATEMEMBERSHIPNEEDED] = false;
+    user.erase(KNOWN_GROUPS_ACQUIRED);
 }
 
 bool usePacForMembership(const ADObject& user) {

@@ -1,4 +1,5 @@
 // Users of the other forest who have a profile in our zone.
+#include "base/access/pam_lists.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/dns/test_clock.h"
@@ -194,6 +195,27 @@ TEST_F(ForeignUsers, CostNoSearchForAKdcEachWhileTheirForestIsDown) {
     const auto lastPing = fetchExpiredGroups();
     EXPECT_EQ(fetchExpiredGroups(), lastPing);
     EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
+}
+
+TEST_F(ForeignUsers, StayInTheGroupsThatTheyJoinedBeforeAnOutage) {
+    editZones("user_profile('ocleo', None, 9002, parentLink='" + addForeignUser("cleo") +
+              "', foreign=True, upn='cleo@other.test')");
+    configure("pam.deny.groups: rowers@other.test");
+    startAgent();
+    const auto isAllowed = [] { return IsUserAllowed(findUserByUnixName("ocleo")); };
+    EXPECT_TRUE(isAllowed());
+    outputOf("$ON_DC3 samba-tool group addmembers rowers cleo -s /mnt/etc/smb.conf");
+    m_clock.advance(std::chrono::minutes(30));
+    RefreshPamControlGroups();
+    awaitBackgroundWork();
+    EXPECT_FALSE(isAllowed()) << "the group's list is newer than the user's";
+    stopController("DC3");
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::hours(2));
+        isAllowed();
+        awaitBackgroundWork();
+        EXPECT_FALSE(isAllowed());
+    }
 }
 
 TEST_F(ForeignUsers, LeavesUsersTheirOtherUnixGroups) {
