@@ -173,10 +173,7 @@ void NssRefreshPasswdOverrideGroups() {
     for (const OverrideEntry& entry : *list) {
         if (!entry.namesGroup()) continue;
         LOG(logger, TRACE, "Refresh NSS group: %s", entry.shown.c_str());
-        const ADObject group = findGroupByName(entry.key.substr(1), PrivateGroups::include);
-        if (isUsable(group))
-            refreshGroupUsers(group, refreshOps);
-        else
+        if (!refreshListedGroup(entry.key.substr(1)))
             LOG(logger, WARN, "Invalid group entry %s in password overrides. Group not found.",
                 entry.shown.c_str());
     }

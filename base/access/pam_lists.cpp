@@ -202,18 +202,22 @@ bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
     return false;
 }
 
+bool refreshListedGroup(const std::string& name) {
+    ADObject group = findGroupByName(name, PrivateGroups::include);
+    // That there is no such group must be known in an outage, or a deny list refuses everybody. The
+    // sweep removes old negative entries, so this one is renewed each time.
+    if (!isUsable(group)) group = findGroupByName(name, PrivateGroups::include, refreshOps);
+    if (!isUsable(group)) return false;
+    refreshGroupUsers(group, refreshOps);
+    return true;
+}
+
 void RefreshPamControlGroups() {
     for (const char* key : {PN::PAM_ALLOW_GROUPS, PN::PAM_DENY_GROUPS}) {
         const ValueListPtr names = Props().getValueList(key);
         for (const std::string& name : *names) {
             LOG(logger, TRACE, "Refresh PAM allow/deny group: %s", name.c_str());
-            ADObject group = findGroupByName(name, PrivateGroups::include);
-            // That there is no such group must be known in an outage, or a deny list refuses
-            // everybody. The sweep removes old negative entries, so this one is renewed each time.
-            if (!isUsable(group)) group = findGroupByName(name, PrivateGroups::include, refreshOps);
-            if (isUsable(group))
-                refreshGroupUsers(group, refreshOps);
-            else
+            if (!refreshListedGroup(name))
                 LOG(logger, WARN, "Invalid group name %s in pam.allow or pam.deny property.",
                     name.c_str());
         }

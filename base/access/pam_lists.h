@@ -33,6 +33,9 @@ enum class ListEffect { admits, refuses };
 bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user, ListEffect effect,
                    Membership membership = Membership::any);
 
+// Refreshes the members of a group that the configuration names. Returns false when there is no
+// such group, which the cache then knows for another while.
+bool refreshListedGroup(const std::string& name);
 // Refreshes the members of the groups on the allow and deny lists.
 void RefreshPamControlGroups();
 

@@ -264,8 +264,16 @@ TEST_F(Access, TheListThatWasReadLastTellsWhoIsInAGroup) {
 TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     ShiftedClock clock;
     startAgent();
-    useOnly("pam.deny.groups: deleted");
+    startOverWith("pam.deny.groups: deleted\nnss.passwd.override: -@gone +:::::::");
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    const auto countListed = [] {
+        SessionData listing;
+        int count = 0;
+        while (!listing.nextItem(DSObjectType_User).isNull()) ++count;
+        return count;
+    };
+    const int users = countListed();
+    EXPECT_GT(users, 0);
     const auto makeCall = [](std::string_view name) {
         for (const PeriodicCall& call : periodicCalls())
             if (call.name == name) call.make();
@@ -273,10 +281,12 @@ TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     // The sweep removes what is older than an hour, and may come just before the next refresh.
     clock.advance(std::chrono::minutes(59));
     makeCall("RefreshPamControlGroups");
+    makeCall("NssRefreshPasswdOverrideGroups");
     clock.advance(std::chrono::minutes(2));
     makeCall("flushOld");
     goOffline();
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    EXPECT_EQ(countListed(), users);
     clock.advance(std::chrono::hours(2));
     makeCall("RefreshPamControlGroups");
     makeCall("flushOld");
