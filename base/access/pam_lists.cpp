@@ -8,6 +8,7 @@
 #include "base/domains/domain_list.h"
 #include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
+#include "base/domains/name_parsing.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -110,6 +111,13 @@ bool isInNamedGroup(const std::string& name, const ADObject& user, ListEffect ef
         effect == ListEffect::admits ? NestedDistribution::ignored : NestedDistribution::counts);
 }
 
+// Whether a group of this name can only be one of the joined domain.
+bool namesOwnGroup(const std::string& name) {
+    if (name.find('/') != name.npos) return false;
+    const std::string domain = parseName(name).domain;
+    return domain.empty() || equalNoCase(domain, requireJoinedDomain()->domain);
+}
+
 // A list of users and a list of groups that belong together.
 class PamList final {
 public:
@@ -206,7 +214,9 @@ bool refreshListedGroup(const std::string& name) {
     ADObject group = findGroupByName(name, PrivateGroups::include);
     // That there is no such group must be known in an outage, or a deny list refuses everybody. The
     // sweep removes old negative entries, so this one is renewed each time.
-    if (!isUsable(group)) group = findGroupByName(name, PrivateGroups::include, refreshOps);
+    // A name in another domain isn't: when that is down, a renewal would only lose the entry.
+    if (!isUsable(group) && namesOwnGroup(name))
+        group = findGroupByName(name, PrivateGroups::include, refreshOps);
     if (!isUsable(group)) return false;
     refreshGroupUsers(group, refreshOps);
     return true;
