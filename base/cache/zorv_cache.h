@@ -29,7 +29,8 @@ public:
     enum class Indexes { keep, update };
     // Whether the cache is emptied even while users or groups are being enumerated.
     enum class Force : bool { no, yes };
-    enum class Sweep { all, negativeOnly };  // `negativeOnly` spares what says that a zone lacks
+    // `negativeOnly` keeps the answers that a zone or a part of one doesn't exist.
+    enum class Sweep { all, negativeOnly };
 
     // Doesn't open the file yet. `helper` may be null.
     ZorvCache(std::string path, ObjectHelper* helper);
