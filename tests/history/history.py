@@ -519,9 +519,11 @@ def override_spares_directory_side(difference, run):
 
 def no_unix_user_offline(difference, run):
     """Offline, the roles of a user whose groups were never read come from the table `member`
-    (docs/rights.md). It has only Unix users, and nobody else can log in."""
+    (docs/rights.md). It has only Unix users, and nobody else can log in. Without such groups the
+    allow lists refuse."""
     command, _, name = difference.question.partition(" ")
-    return (difference.offline and command == "roles"
+    refused = command == "access" and "allowed by the PAM lists: no" in difference.old
+    return (difference.offline and (command == "roles" or refused)
             and run.host.first_answer("user " + name) == "not found")
 
 
