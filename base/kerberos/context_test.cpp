@@ -10,6 +10,7 @@
 
 #include "base/foundation/files.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/test_log.h"
 
 namespace zorv {
 namespace {
@@ -80,13 +81,18 @@ TEST_F(Contexts, DoesWithoutAFileThatBecomesMalformed) {
         {sound, "99"}, {sound + "default_realm OTHER.TEST\n", "none"}, {sound, "99"}};
     writeFile(KRB5_CONF, sound);
     const KerberosContext context;
+    const CapturedLog log;
     for (const auto& [text, clockSkew] : versions) {
         // The library looks for a new modification time, and does so once a second.
         do {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             writeFile(KRB5_CONF, text);
         } while (setting(context, "clockskew") != clockSkew);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(setting(context, "clockskew"), clockSkew);
     }
+    const std::string text = log.text(), warning = "counts as empty";
+    EXPECT_NE(text.find(warning), text.npos);
+    EXPECT_EQ(text.find(warning), text.rfind(warning)) << text;
 }
 
 TEST_F(Contexts, FollowsTheAgentConfiguration) {

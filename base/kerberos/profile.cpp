@@ -75,12 +75,19 @@ std::optional<Values> defaultValue(std::string_view relation, Rank rank) {
 struct Krb5Conf {
     // Returns 0, or PROF_NO_RELATION when there are no values. The library reads a changed file
     // again, and an administrator's typo must not refuse every logon, so a file that has become
-    // malformed counts as empty until it is mended.
+    // malformed counts as empty until it is mended. The log says so once.
     long getValues(const char* const* names, Values& values) {
         char** found = nullptr;
         {
             const std::lock_guard hold(mutex);
-            if (profile_get_values(profile.get(), names, &found)) return PROF_NO_RELATION;
+            const long code = profile_get_values(profile.get(), names, &found);
+            const bool isMissing = code == PROF_NO_RELATION || code == PROF_NO_SECTION;
+            const long error = isMissing ? 0 : code;
+            if (error != 0 && error != lastError)
+                LOG(logger, WARN, "krb5.conf can't be read and counts as empty: %s",
+                    kerberosErrorText(error).c_str());
+            lastError = error;
+            if (code != 0) return PROF_NO_RELATION;
         }
         for (char** value = found; *value; ++value) values.emplace_back(*value);
         profile_free_list(found);
@@ -90,6 +97,7 @@ struct Krb5Conf {
     explicit Krb5Conf(ProfilePtr file) : profile(std::move(file)) {}
     std::mutex mutex;
     const ProfilePtr profile;
+    long lastError = 0;
 };
 
 // The profile of one library context.
