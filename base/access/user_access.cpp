@@ -132,14 +132,14 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
 }
 
 // The store of roles names users by DN. So it knows no own roles of a user who was moved or renamed
-// since it was loaded, and is loaded again at once when that has changed the decision.
+// since it was loaded, and may take the user for another one who was at the new DN. It is loaded
+// again at once when either DN has roles.
 void reloadRolesOfMovedUser(const ADObject& user) {
     const ADObject before = dcCache().fetch(cacheKey(user));
-    if (!isUsable(before) || !hasAccessDecision(before) || equalNoCase(before.dn(), user.dn()) ||
-        (rightsOf(before) == rightsOf(user) &&
-         wasDecidedVisible(before) == wasDecidedVisible(user)))
+    if (!isUsable(before) || equalNoCase(before.dn(), user.dn()) ||
+        (!sam::HasOwnRoles(before) && !sam::HasOwnRoles(user)))
         return;
-    LOG(logger, DEBUG, "%s was %s and had other rights", user.dn().c_str(), before.dn().c_str());
+    LOG(logger, DEBUG, "%s was %s, and there are roles", user.dn().c_str(), before.dn().c_str());
     sam::ScheduleBGRefresh("MovedUser", {}, {});
 }
 
@@ -154,7 +154,6 @@ void decideFromRoles(const ADObject& user, CacheOps ops) {
     LOG(logger, DEBUG, "isUserAllowedLogin %s %u(visible:%d)", getUnixName(user).c_str(),
         decision.rights, decision.visible);
     record(user, decision);
-    reloadRolesOfMovedUser(user);
     user[PN::ZORV_SYSRIGHTSFROMUSERGROUPS] = user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) > 0;
     if (groupsAreFresh) stamp(user);
 }
@@ -234,6 +233,7 @@ void getUserAccess(const ADObject& user, CacheOps ops) {
     if (decisionIsFresh(user, ops)) return;
     try {
         decide(user, ops);
+        reloadRolesOfMovedUser(user);
     } catch (const ZORVException& error) {
         if (!hasAccessDecision(user)) throw;
         LOG(logger, DEBUG, "Keeping the last access decision for %s: %s", user.dn().c_str(),

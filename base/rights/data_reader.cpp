@@ -6,6 +6,7 @@
 
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
+#include "base/rights/principal_type.h"
 #include "base/rights/time_box.h"
 #include "safe/clock.h"
 
@@ -122,6 +123,14 @@ std::optional<SysRights> XRDataReader::getSysRights(const UserContext& user, Ans
         return true;
     });
     return assigned ? std::optional(merged) : std::nullopt;
+}
+
+bool XRDataReader::hasOwnRoles(const UserContext& user) {
+    Sqlite::Statement query =
+        m_cache->prepare("select 1 from assignment where +principal_type = ?1 and principal = ?2");
+    query.bindText(1, PrincipalType::USER);
+    query.bindText(2, user.key);
+    return query.step();
 }
 
 bool XRDataReader::isSandBoxed(const UserContext& user, Answer answer, ZoneStyle zone) {

@@ -25,6 +25,7 @@ public:
     bool isSandBoxed(const UserContext& user, Answer answer, ZoneStyle zone);
     int64_t nextCutoff(const UserContext& user);
     std::optional<SysRights> getSysRights(const UserContext& user, Answer answer);
+    bool hasOwnRoles(const UserContext& user);
     ADObjectList getRolesForUser(const UserContext& user, ZoneStyle zone);
 
     Assignments getAssignments(Roles roles);

@@ -139,6 +139,12 @@ std::optional<SysRights> GetSysRights(const LocalUser& user, Answer answer) {
     return sysRightsOf(user, answer);
 }
 
+bool HasOwnRoles(const ADObject& user) {
+    const auto style = enabledZoneStyle();
+    const auto query = [&](XRDataReader& reader) { return reader.hasOwnRoles(contextOf(user)); };
+    return style && askOr(takeReader(*style), query, false);
+}
+
 ADObjectList GetRolesForUser(const ADObject& user) { return rolesOf(user); }
 ADObjectList GetRolesForUser(const LocalUser& user) { return rolesOf(user); }
 

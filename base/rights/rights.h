@@ -43,6 +43,10 @@ int64_t NextCutoff(const ADObject& user);
 std::optional<SysRights> GetSysRights(const ADObject& user, Answer answer = Answer::exact);
 std::optional<SysRights> GetSysRights(const LocalUser& user, Answer answer = Answer::exact);
 
+// Returns whether a role is assigned to the directory user himself, not only through a group.
+// Returns false when authorization is off or the query fails.
+bool HasOwnRoles(const ADObject& user);
+
 // Returns a header object, followed by one object for each assignment, PAM right and command right,
 // whose "tname" is "a", "p" or "c". The header has "version", and also "offline" when the user has
 // no roles and DNS is down. The list is empty when authorization is off. Throws when the query

@@ -514,6 +514,15 @@ assign("classic", "mixed", "role-inmate", header, ["developers", "dee"])
     EXPECT_EQ(roles.back().getInt("flags", 0), 0x8000000);
     EXPECT_FALSE(GetRolesForUser(LocalUser{"daemon", "1", "1"}).at(0).attributeExists("offline"));
 
+    // A move must not free a user from a restriction, although the login rights stay the same.
+    for (const char* unit : {"People", "Staff"}) {
+        editZones(VS(R"(sam.rename(find("dee"), "CN=dee,OU=%s,DC=corp,DC=test"))", unit));
+        m_clock.advance(std::chrono::hours(2));
+        userWithGroups("dee");
+        awaitBackgroundWork();
+        EXPECT_TRUE(IsSandBoxed(userWithGroups("dee"))) << unit;
+    }
+
     // The setting "zonename" keeps the zone's former DN until the agent starts again.
     editZones(R"(sam.rename(zone_dn("classic"), zone_dn("renamed")))");
     m_clock.advance(std::chrono::seconds(10));
