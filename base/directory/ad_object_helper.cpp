@@ -83,10 +83,15 @@ bool isUnchanged(const ADObject& fresh, const ADObject& previous) {
 // Gives an unchanged object the attributes that only its cached copy has.
 void mergeCachedCopy(const ADObject& fresh, const ADObject& previous) {
     LOG(logger, DEBUG, "%s merged with cached version", fresh.dn().c_str());
-    // The directory derives these from other objects, so they can go while uSNChanged stays. A
-    // managedBy goes with the object that it names.
-    AttributeList gone = {PN::AD_MSDS_RESULTANTPSO, PN::AD_MSDS_OPERATIONSFORAZTASKBL,
-                          PN::AD_MANAGEDBY};
+    // The directory derives these from other objects, so they can go while uSNChanged stays. A link
+    // such as managedBy goes with the object that it names.
+    AttributeList gone = {PN::AD_MSDS_RESULTANTPSO,
+                          PN::AD_MSDS_OPERATIONSFORAZTASKBL,
+                          PN::AD_MANAGEDBY,
+                          PN::AD_MSDS_MEMBERSFORAZROLE,
+                          PN::AD_MSDS_TASKSFORAZROLE,
+                          PN::AD_MSDS_TASKSFORAZTASK,
+                          PN::AD_MSDS_OPERATIONSFORAZTASK};
     std::erase_if(gone, [&](const std::string& name) {
         return !previous.attributeExists(name) || fresh.hasValue(name) ||
                !cachedAttributesCover(fresh, {name});

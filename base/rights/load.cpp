@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -43,6 +45,12 @@ constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
 // Set in each marker that has the attribute above, which may be empty. Markers of earlier versions
 // lack both, and their builds may have used the former DNs of moved users.
 constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsAssignedUsers";
+
+// The attribute of the marker object that names users who were deleted while they had roles of
+// their own. A user who is restored has them again, which no store tells.
+constexpr char DELETED_USERS_ATTRIBUTE[] = "_deletedUsers";
+// How many of them are remembered, the latest ones first. They cost each load one search.
+constexpr size_t MOST_DELETED_USERS = 100;
 
 // Each search for missing members builds the whole file, and their domain may be down for months.
 // So the next search waits for as long as they had been missing at the last one, but no longer than
@@ -197,16 +205,34 @@ public:
         marker[STORE_TIMES_ATTRIBUTE] = timesToText(timesOf(m_stores));
         dcCache().store(marker);
         removeRequestFiles();
-        renewMovedUsers(lastAssignedUsers(), getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
+        renewMovedUsers(lastUsers(ASSIGNED_USERS_ATTRIBUTE),
+                        getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
         return true;
     }
 
 private:
     bool lacksParentZone() const { return m_stores.front().parentIsMissing; }
 
-    std::vector<std::string> lastAssignedUsers() const {
+    std::vector<std::string> lastUsers(const char* attribute) const {
         if (m_lastMarker.isNull()) return {};
-        return getValues(m_lastMarker, ASSIGNED_USERS_ATTRIBUTE);
+        return getValues(m_lastMarker, attribute);
+    }
+
+    // Takes the extended DNs of the users who have roles of their own now.
+    std::vector<std::string> deletedUsers(const std::vector<std::string>& assigned) const {
+        std::vector<std::string> missing = lastUsers(ASSIGNED_USERS_ATTRIBUTE);
+        std::ranges::copy(lastUsers(DELETED_USERS_ATTRIBUTE), std::back_inserter(missing));
+        const auto leaveOut = [&](const std::vector<std::string>& users) {
+            std::set<Guid> known;
+            for (const std::string& user : users) known.insert(Guid::fromExtendedDN(user));
+            std::erase_if(missing, [&](const std::string& user) {
+                return known.contains(Guid::fromExtendedDN(user));
+            });
+        };
+        leaveOut(assigned);
+        leaveOut(whereAre(missing));
+        missing.resize(std::min(missing.size(), MOST_DELETED_USERS));
+        return missing;
     }
 
     // A zone that can't be read is not a zone without roles. Only a cache that does not have the
@@ -253,14 +279,15 @@ private:
     }
 
     // Assignments name their users by DN, and cached ones by the DN of that time. When such a user
-    // is moved, renamed or deleted, the store doesn't tell.
+    // is moved, renamed, deleted or restored, the store doesn't tell.
     void checkAssignedUsers() {
         if (m_lastMarker.isNull()) return;
         try {
-            const std::vector<std::string> before = lastAssignedUsers();
-            if (m_lastMarker.getBool(KNOWS_ASSIGNED_USERS, false) && whereAre(before) == before)
+            const std::vector<std::string> before = lastUsers(ASSIGNED_USERS_ATTRIBUTE);
+            if (m_lastMarker.getBool(KNOWS_ASSIGNED_USERS, false) && whereAre(before) == before &&
+                whereAre(lastUsers(DELETED_USERS_ATTRIBUTE)).empty())
                 return;
-            LOG(logger, DEBUG, "A user with a role was moved, renamed or deleted");
+            LOG(logger, DEBUG, "A user with a role was moved, renamed, deleted or restored");
             m_rebuild = m_fromAD = true;
         } catch (const ZORVException& e) {
             LOG(logger, INFO, "Can't look for users with roles who were moved: %s", e.what());
@@ -292,7 +319,9 @@ private:
         if (loader.lacksMembers())
             cache.setData(XR_CACHE_LACKS_MEMBERS_KEY,
                           std::to_string(m_lacksMembersSince.value_or(wallSeconds())));
-        marker[ASSIGNED_USERS_ATTRIBUTE] = whereAre(loader.assignedUsers());
+        const std::vector<std::string> assigned = whereAre(loader.assignedUsers());
+        marker[ASSIGNED_USERS_ATTRIBUTE] = assigned;
+        marker[DELETED_USERS_ATTRIBUTE] = deletedUsers(assigned);
         marker[KNOWS_ASSIGNED_USERS] = true;
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));
     }

@@ -269,6 +269,31 @@ TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
     editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
 }
 
+TEST_F(Rights, GoWithADeletedUserAndComeBackWithTheRestoredOne) {
+    editZones(STORES + std::string(R"(
+add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="kim")
+assign("web", "of kim", "role-ssh", "ptype=u", ["kim"]))"));
+    startAgent("web");
+    ASSERT_TRUE(mayUseSsh("kim"));
+    const auto loadAfter = [&](const char* change) {
+        editZones(change);
+        m_clock.advance(std::chrono::seconds(10));
+        EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
+        EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
+    };
+    loadAfter(R"(sam.delete(find("kim")))");
+    EXPECT_FALSE(mayUseSsh("kim")) << "a newcomer of that name would get the role";
+    // With its recycle bin, a domain restores the links too.
+    loadAfter(R"py(
+deleted = sam.search(expression="(sAMAccountName=kim)", controls=["show_deleted:1"])[0].dn
+sam.modify_ldif(f"dn: {deleted}\nchangetype: modify\ndelete: isDeleted\n-\n"
+                "replace: distinguishedName\ndistinguishedName: CN=kim,OU=People,DC=corp,DC=test",
+                ["show_deleted:1"])
+replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))py");
+    EXPECT_TRUE(mayUseSsh("kim"));
+    editZones(R"(remove(find("kim")))");
+}
+
 TEST_F(Rights, ComeBackAtOnceToAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
     editZones(R"(
 sid = sam.schema_format_value("objectSid", sam.search(find("user0010"), 0)[0]["objectSid"][0])
