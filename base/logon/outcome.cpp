@@ -10,6 +10,7 @@
 #include "base/kerberos/handles.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
+#include "base/users/find.h"
 #include "base/users/membership_state.h"
 #include "safe/clock.h"
 
@@ -42,8 +43,12 @@ ADObject readUserAnew(const ADObject& user) {
     // A placeholder stands for a user whose directory this host can't read.
     if (DN::isFakeObjDN(user.dn())) return user;
     // The search is by GUID, since an account that is disabled is often moved too.
-    const ADObject fresh = find(user.toString(), *getUserAttributes(), CacheOps::store);
-    return isUsable(fresh) ? fresh : user;
+    const ADObject account = find(user.toString(), *getUserAttributes(), CacheOps::store);
+    if (!isUsable(account)) return user;
+    if (cacheKey(user) == user.guid()) return account;
+    // That was the account's main Unix identity. Only a zone knows the further ones.
+    const ADObject identity = findUserByUID(user.getUInt(PN::ZORV_UID, 0), CacheOps::store);
+    return isUsable(identity) && cacheKey(identity) == cacheKey(user) ? identity : user;
 }
 
 }  // namespace zorv

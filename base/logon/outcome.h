@@ -23,8 +23,8 @@ PacResult applyLogonPac(krb5_context context, const ADObject& user, const krb5_t
 // stays as it is, since it can't be read.
 void expireCachedCopy(const ADObject& user);
 
-// Reads the user from a controller and caches it. Returns `user` itself when the directory no
-// longer has the account.
+// Reads the user from a controller and caches it. Returns the same Unix identity of the account, or
+// `user` itself when the directory no longer has it.
 ADObject readUserAnew(const ADObject& user);
 
 }  // namespace zorv

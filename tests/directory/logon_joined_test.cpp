@@ -69,13 +69,23 @@ TEST_F(Logons, KeepWhatAProvenKdcHasSaid) {
 }
 
 TEST_F(Logons, ShowThatAnAccountIsInOrderAgain) {
+    withAccounts("unix_user('rita2', 13101, 'altGuid:' + '1' * 32, account_sid=sid('rita'))");
     startAgent();
-    withAccounts("change('rita', 'userAccountControl', '514')");
-    EXPECT_EQ(logOn("rita"), result::ACCOUNT_DISABLED);
-    EXPECT_EQ(mapKrbRevokedError(findUserByName("rita")).code, result::ACCOUNT_DISABLED);
-    withAccounts("change('rita', 'userAccountControl', '512')");
-    EXPECT_EQ(logOn("rita"), 0);
-    EXPECT_EQ(mapKrbRevokedError(findUserByName("rita")).code, result::UNKNOWN_ERROR);
+    const auto stateOf = [](const char* name) {
+        return mapKrbRevokedError(findUserByName(name)).code;
+    };
+    for (const std::string name : {"rita", "rita2"}) {
+        withAccounts("change('rita', 'userAccountControl', '514')");
+        for (const char* identity : {"rita", "rita2"}) {
+            EXPECT_EQ(logOn(identity), result::ACCOUNT_DISABLED);
+            EXPECT_EQ(stateOf(identity), result::ACCOUNT_DISABLED);
+        }
+        withAccounts("change('rita', 'userAccountControl', '512')");
+        ADObject user = findUserByName(name);
+        EXPECT_EQ(getPlainTextUser(name, SAMPLE_PASSWORD, user).user.getString("_UnixName"), name);
+        EXPECT_EQ(stateOf(name.c_str()), result::UNKNOWN_ERROR) << name;
+        EXPECT_EQ(stateOf("rita"), result::UNKNOWN_ERROR) << name;
+    }
 }
 
 TEST_F(Logons, AreNotGrantedByAFalseKdc) {
