@@ -54,11 +54,11 @@ private:
     void addConfiguredCatalogs(const std::string& site);
     void add(ServerEntry server);
     void add(const std::string& name) { add(ServerEntry{lower(name), serviceOf(m_service).port}); }
-    bool isKnownToBeOfNoUse(const std::string& server) const;
     std::vector<std::string> findSites();
     // Sniffs the candidates added so far, returns the usable ones, and empties the candidate list.
     LiveServers choose(GetDCFlags more = GETDC_FLAGS_NONE, Rounds rounds = Rounds::all);
-    LiveServers ask(const ServerList& servers, GetDCFlags flags, Rounds rounds = Rounds::all);
+    bool isKnownToBeOfNoUse(const std::string& server) const;
+    LiveServers ask(ServerList servers, GetDCFlags flags, Rounds rounds = Rounds::all);
 
     const std::string& m_domain;
     const ServiceType m_service;
@@ -146,16 +146,7 @@ void Discovery::add(ServerEntry server) {
     const auto isSame = [&](const ServerEntry& other) {
         return other.name == server.name && other.port == server.port;
     };
-    if (std::ranges::none_of(m_added, isSame) && !isKnownToBeOfNoUse(server.name))
-        m_added.push_back(std::move(server));
-}
-
-// Whether this search has found that the server lacks what the service needs. One server stands in
-// several lists, and each probe of a filtered port costs the whole time-out.
-bool Discovery::isKnownToBeOfNoUse(const std::string& server) const {
-    const DCInfoPtr dc = getDCInfo(server, Sniff::never);
-    return dc && dc->up && dc->pinged >= m_start && isProbedFor(m_service, *dc) &&
-           !CheckGoodService(m_service, *dc, has(GETDC_FLAGS_WRITABLE));
+    if (std::ranges::none_of(m_added, isSame)) m_added.push_back(std::move(server));
 }
 
 // The names of this host's site and of the next closest site. When one of them isn't known, a
@@ -193,7 +184,17 @@ LiveServers Discovery::choose(GetDCFlags more, Rounds rounds) {
     return untested;
 }
 
-LiveServers Discovery::ask(const ServerList& servers, GetDCFlags flags, Rounds rounds) {
+// Whether this search has found that the server lacks what the service needs. One server stands in
+// several lists, and each probe of a filtered port costs the whole time-out.
+bool Discovery::isKnownToBeOfNoUse(const std::string& server) const {
+    const DCInfoPtr dc = getDCInfo(server, Sniff::never);
+    return dc && dc->up && dc->pinged >= m_start && isProbedFor(m_service, *dc) &&
+           !CheckGoodService(m_service, *dc, has(GETDC_FLAGS_WRITABLE));
+}
+
+LiveServers Discovery::ask(ServerList servers, GetDCFlags flags, Rounds rounds) {
+    std::erase_if(servers,
+                  [this](const ServerEntry& server) { return isKnownToBeOfNoUse(server.name); });
     try {
         return SniffList(servers, m_domain, m_service, flags, m_deadline, rounds);
     } catch (const ZORVException&) {

@@ -232,7 +232,8 @@ TEST_F(DiscoveryTest, WaitsOnlyForTheServicesThatAreNeeded) {
 }
 
 TEST_F(DiscoveryTest, ProbesAServerOnceAlthoughSeveralListsHaveIt) {
-    const TestController here("127.0.1.1", usual, ServiceType::smb);
+    // The search also asks for the next closest site, which "here" doesn't tell.
+    const TestController here("127.0.1.1", {.flags = CATALOG}, ServiceType::smb);
     services = {{"_ldap._tcp.corp.test", {"here", "far"}},
                 {"_ldap._tcp.Here._sites.corp.test", {"here"}}};
     saveSetting("dc.corp.test", "here", SettingAccess::open);
