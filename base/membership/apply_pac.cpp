@@ -87,7 +87,7 @@ void writeGroups(const ADObject& user, const PacInfo& pac, const PacUpdateOption
     }
     user[PN::ZORV_SYSRIGHTSFROMUSERGROUPS] = false;
     changed.insert(changed.end(),
-                   {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED,
+                   {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED, KNOWN_GROUPS_ACQUIRED,
                     PN::ZORV_UPDATEMEMBERSHIPNEEDED, PN::ZORV_GROUPSIDLISTPKINIT,
                     PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME, PN::ZORV_SYSRIGHTSFROMUSERGROUPS});
     LOG(logger, DEBUG, "User %s: Found %zu groups in PAC.", user.dn().c_str(),

@@ -15,6 +15,7 @@
 #include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/sample_logon.h"
 #include "tests/directory/search_hook.h"
 #include "tests/directory/zone_editing.h"
 
@@ -200,21 +201,36 @@ TEST_F(ForeignUsers, CostNoSearchForAKdcEachWhileTheirForestIsDown) {
 TEST_F(ForeignUsers, StayInTheGroupsThatTheyJoinedBeforeAnOutage) {
     editZones("user_profile('ocleo', None, 9002, parentLink='" + addForeignUser("cleo") +
               "', foreign=True, upn='cleo@other.test')");
-    configure("pam.deny.groups: rowers@other.test");
-    startAgent();
-    const auto isAllowed = [] { return IsUserAllowed(findUserByUnixName("ocleo")); };
-    EXPECT_TRUE(isAllowed());
-    outputOf("$ON_DC3 samba-tool group addmembers rowers cleo -s /mnt/etc/smb.conf");
-    m_clock.advance(std::chrono::minutes(30));
-    RefreshPamControlGroups();
-    awaitBackgroundWork();
-    EXPECT_FALSE(isAllowed()) << "the group's list is newer than the user's";
-    stopController("DC3");
-    for (int i = 0; i < 2; ++i) {
-        m_clock.advance(std::chrono::hours(2));
-        isAllowed();
+    const auto changeRowers = [](const char* verb) {
+        outputOf(VS("$ON_DC3 samba-tool group %s rowers cleo -s /mnt/etc/smb.conf", verb));
+    };
+    for (const bool isAllowList : {false, true}) {
+        SCOPED_TRACE(isAllowList ? "pam.allow.groups" : "pam.deny.groups");
+        configure(VS("pam.%s.groups: rowers@other.test", isAllowList ? "allow" : "deny"));
+        startAgent();
+        const auto isInGroup = [&] {
+            return IsUserAllowed(findUserByUnixName("ocleo")) == isAllowList;
+        };
+        EXPECT_FALSE(isInGroup());
+        changeRowers("addmembers");
+        m_clock.advance(std::chrono::minutes(30));
+        RefreshPamControlGroups();
         awaitBackgroundWork();
-        EXPECT_FALSE(isAllowed());
+        EXPECT_TRUE(isInGroup()) << "the group's list is newer than the user's";
+        stopController("DC3");
+        for (int i = 0; i < 2; ++i) {
+            m_clock.advance(std::chrono::hours(2));
+            isInGroup();
+            awaitBackgroundWork();
+            EXPECT_TRUE(isInGroup());
+        }
+
+        startController("DC3");
+        goOnline();
+        changeRowers("removemembers");
+        EXPECT_EQ(logOn("ocleo"), 0);
+        EXPECT_FALSE(isInGroup()) << "the logon's list of groups is newer than the group's";
+        stopAgent();
     }
 }
 
