@@ -136,9 +136,10 @@ void renewUsers(const std::string& domain, const std::vector<std::string>& users
     }
 }
 
-// Answers about a user go by the DN of the cached copy, which may be older than the new file. It
-// may also be newer than the former file, which then knew no roles of that user. Takes the extended
-// DNs that the users had at the last build, and have now.
+// Answers about a user go by the DN of the cached copy. If that is the former one, it is corrected,
+// which takes no controller. If the copy was read since the move, the former file knew no roles of
+// that user, and all is decided anew. Takes the extended DNs that the users had at the last build,
+// and have now.
 void renewMovedUsers(const std::vector<std::string>& before, const std::vector<std::string>& now) {
     std::map<Guid, std::string> former;
     for (const std::string& user : before) former[Guid::fromExtendedDN(user)] = user;
@@ -146,11 +147,15 @@ void renewMovedUsers(const std::vector<std::string>& before, const std::vector<s
     for (const std::string& user : now) {
         const std::string dn = DN::dnFromExtendedDN(user);
         const Guid guid = Guid::fromExtendedDN(user);
-        const auto known = former.find(guid);
-        const bool hasMoved = known != former.end() && known->second != user;
         const ADObject cached = dcCache().fetch(guid);
-        if (isUsable(cached) && (hasMoved || !equalNoCase(cached.dn(), dn)))
+        if (!isUsable(cached)) continue;
+        if (!equalNoCase(cached.dn(), dn)) {
+            cached[PN::ZORV_DN] = dn;
+            dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
+        } else if (const auto known = former.find(guid);
+                   known != former.end() && known->second != user) {
             byDomain[DN::domainFromDN(dn)].push_back(DN::extendedDN(guid, cached.sid(), dn));
+        }
     }
     for (const auto& [domain, users] : byDomain) {
         try {

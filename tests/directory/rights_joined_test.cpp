@@ -248,8 +248,16 @@ TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
     EXPECT_EQ(load(), LoadResult::notNeeded);
     ASSERT_TRUE(PamAppOk(findUserByADName("user0010"), "sshd"));
     editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
+    // An outage may begin as soon as the new file is installed.
+    const auto isFollowed = [] {
+        return PamAppOk(ADObject("CN=user0010,OU=Staff,DC=corp,DC=test"), "sshd");
+    };
+    visibilityHook.fill([&](LDAP*, std::string_view, int, std::string&) {
+        return isFollowed() ? LDAP_UNAVAILABLE : LDAP_SUCCESS;
+    });
     EXPECT_EQ(load(), LoadResult::installed);
-    EXPECT_TRUE(PamAppOk(ADObject("CN=user0010,OU=Staff,DC=corp,DC=test"), "sshd"));
+    visibilityHook.fill({});
+    EXPECT_TRUE(isFollowed());
     EXPECT_TRUE(PamAppOk(findUserByADName("user0010", cacheOnlyOps), "sshd"))
         << "the cached user still has the former DN";
     EXPECT_FALSE(mayUseSsh("user0010")) << "a namesake at the former DN would get the role";
