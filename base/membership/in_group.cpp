@@ -51,9 +51,23 @@ void provideMembers(const ADObject& group) {
     }
 }
 
+// Returns when the directory last told the groups of the user. While the forest of a foreign user
+// is down, the list is renewed from what was known then.
+time_t groupsRead(const ADObject& user) {
+    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED, acquired(user));
+}
+
+// Whether the last list of members counts, however old it is. Those of a group in the forest of the
+// user do while the user's groups can't be read either.
+bool isLastListUsed(const ADObject& group, const ADObject& user) {
+    return !isConnected() ||
+           (user.hasValue(KNOWN_GROUPS_ACQUIRED) && !expiredGroup(user, defaultOps) &&
+            DN::domainFromDN(group.dn()) == DN::domainFromDN(user.dn()));
+}
+
 Listed findMember(const ADObject& group, const ADObject& user) {
-    const bool isUsed =
-        isConnected() ? hasFreshMembers(group) : hasMemberList(group, MemberSide::directory);
+    const bool isUsed = isLastListUsed(group, user) ? hasMemberList(group, MemberSide::directory)
+                                                    : hasFreshMembers(group);
     if (!isUsed || user.sid().empty()) return Listed::unknown;
     const std::string sid = user.sid().toMSString();
     if (!hasValue(group, PN::ZORV_EXPANDEDADMEMBERS, sid)) return Listed::no;
@@ -78,20 +92,21 @@ bool wouldBeListed(const ADObject& user, const ADObject& group) {
     return isUsable(found) && !hasValue(group, PN::ZORV_SUBGROUPS, found.dn());
 }
 
-// While the forest of a foreign user is down, the last list of members of a group there may have
-// been read after the user's last list of groups.
-bool joinedBeforeOutage(const ADObject& user, const ADObject& group) {
-    const time_t known = user.getUnixTime(KNOWN_GROUPS_ACQUIRED, 0);
-    return known != 0 && acquired(group) > known &&
-           DN::domainFromDN(group.dn()) == DN::domainFromDN(user.dn()) &&
-           hasValue(group, PN::ZORV_EXPANDEDADMEMBERS, user.sid().toMSString());
+// Whether the list of members puts the user into the group, whatever the user's own groups say.
+bool isMemberByList(Listed listed, const ADObject& user, const ADObject& group,
+                    NestedDistribution nested) {
+    if (listed == Listed::throughDistributionGroup)
+        return nested == NestedDistribution::counts || isDistributionGroup(group);
+    // When the lists contradict each other, the user has joined or left since one was read.
+    return listed == Listed::yes && (!isInTokens(group) || acquired(group) > groupsRead(user));
 }
 
-bool isInOwnGroups(const ADObject& user, const ADObject& group) {
+bool isInOwnGroups(const ADObject& user, const ADObject& group, NestedDistribution nested) {
     fetchGroups(user, defaultOps);
     requireGroups(user);
+    // Only now it may be known that the user's forest is down, so that the last list counts.
     return hasValue(user, PN::ZORV_GROUPSIDLIST, group.sid().toMSString()) ||
-           joinedBeforeOutage(user, group);
+           isMemberByList(findMember(group, user), user, group, nested);
 }
 
 }  // namespace
@@ -106,17 +121,12 @@ bool isInGroup(const ADObject& user, const ADObject& group, NestedDistribution n
 
     if (!areGroupsFresh) provideMembers(group);
     const Listed listed = findMember(group, user);
-    if (listed == Listed::throughDistributionGroup &&
-        (nested == NestedDistribution::counts || isDistributionGroup(group)))
-        return true;
-    // When the lists contradict each other, the user has joined or left since one was read.
-    if (listed == Listed::yes && (!isInTokens(group) || acquired(group) > acquired(user)))
-        return true;
-    if (areGroupsFresh) return joinedBeforeOutage(user, group);
+    if (isMemberByList(listed, user, group, nested)) return true;
+    if (areGroupsFresh) return false;
 
     const bool isOnNoList = (listed == Listed::no || listed == Listed::throughDistributionGroup) &&
                             !inOwnGroups && !mayLackMember(group, user);
-    return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, group);
+    return !(isOnNoList && wouldBeListed(user, group)) && isInOwnGroups(user, group, nested);
 }
 
 }  // namespace zorv

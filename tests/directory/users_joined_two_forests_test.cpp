@@ -1,5 +1,6 @@
 // Users of the other forest who have a profile in our zone.
 #include "base/access/pam_lists.h"
+#include "base/agent/ageing.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/dns/test_clock.h"
@@ -232,6 +233,69 @@ TEST_F(ForeignUsers, StayInTheGroupsThatTheyJoinedBeforeAnOutage) {
         EXPECT_FALSE(isInGroup()) << "the logon's list of groups is newer than the group's";
         stopAgent();
     }
+}
+
+// A group's list of members may be newer than the user's list of groups.
+TEST_F(ForeignUsers, StayInGroupsThatHoldTheirNewOnes) {
+    editZones("user_profile('ocora', None, 9003, parentLink='" + addForeignUser("cora") +
+              "', foreign=True, upn='cora@other.test')");
+    withAccounts("group('harbour', LOCAL, '<SID=" + addForeignGroup("sailors", "ann") + ">')");
+    addForeignGroup("fleet", "ann");
+    const auto onDC3 = [](const std::string& command) {
+        outputOf("$ON_DC3 samba-tool group " + command + " -s /mnt/etc/smb.conf");
+    };
+    onDC3("add mailing --group-scope=Universal --group-type=Distribution");
+    onDC3("addmembers fleet mailing");
+    const struct {
+        std::string group;
+        ListEffect effect;
+        bool joins;
+    } cases[] = {
+        {"sailors@other.test", ListEffect::refuses, true},
+        {"harbour@corp.test", ListEffect::refuses, true},
+        // Through a distribution group, which an allowed group ignores.
+        {"fleet@other.test", ListEffect::refuses, true},
+        {"fleet@other.test", ListEffect::admits, false},
+    };
+    const auto isIn = [](const std::string& group, ListEffect effect) {
+        return IsUserInGroup({group}, findUserByUnixName("ocora"), effect);
+    };
+    const auto expectGroups = [&](bool joined, const char* state) {
+        for (const auto& c : cases)
+            EXPECT_EQ(isIn(c.group, c.effect), joined && c.joins) << c.group << ", " << state;
+    };
+    const auto refreshLists = [&] {
+        m_clock.advance(std::chrono::minutes(30));
+        RefreshPamControlGroups();
+        awaitBackgroundWork();
+    };
+    configure("pam.deny.groups: sailors@other.test, harbour@corp.test, fleet@other.test");
+    startAgent();
+    expectGroups(false, "before");
+    for (const char* group : {"sailors", "mailing"})
+        onDC3("addmembers " + std::string(group) + " cora");
+    refreshLists();
+    expectGroups(true, "the groups' lists are newer than the user's");
+
+    stopController("DC3");
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::hours(2));
+        refreshLists();
+        m_clock.advance(std::chrono::minutes(5));
+        fetchGroups(findUserByUnixName("ocora"), defaultOps);
+        expectGroups(true, "down");
+    }
+
+    inDirectory(R"(
+sam.modify_ldif("""dn: CN=cora,CN=Users,DC=other,DC=test
+changetype: modify
+replace: description
+description: changed"""))",
+                "DC3");
+    startController("DC3");
+    m_clock.advance(std::chrono::minutes(5));
+    ageBindings();
+    expectGroups(true, "up again");
 }
 
 TEST_F(ForeignUsers, LeavesUsersTheirOtherUnixGroups) {
