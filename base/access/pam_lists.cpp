@@ -113,8 +113,9 @@ bool isInNamedGroup(const std::string& name, const ADObject& user, ListEffect ef
 
 // Whether a group of this name can only be one of the joined domain.
 bool namesOwnGroup(const std::string& name) {
-    if (name.find('/') != name.npos) return false;
-    const std::string domain = parseName(name).domain;
+    // "domain/container/account"
+    const bool isCanonical = name.find('/') != name.npos;
+    const std::string domain = isCanonical ? substringBefore(name, "/") : parseName(name).domain;
     return domain.empty() || equalNoCase(domain, requireJoinedDomain()->domain);
 }
 

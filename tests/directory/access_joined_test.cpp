@@ -264,7 +264,9 @@ TEST_F(Access, TheListThatWasReadLastTellsWhoIsInAGroup) {
 TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     ShiftedClock clock;
     startAgent();
-    startOverWith("pam.deny.groups: deleted\nnss.passwd.override: -@gone +:::::::");
+    startOverWith(
+        "pam.deny.groups: deleted corp.test/Staff/deleted\n"
+        "nss.passwd.override: -@gone +:::::::");
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
     const auto countListed = [] {
         SessionData listing;
