@@ -65,13 +65,17 @@ bool isEnumerating() {
     });
 }
 
+// A map that the host uses is looked up again, and its entries are renewed, long before this.
+constexpr int64_t LONGEST_AGE_OF_MISSING_CONTAINER = 30 * 24 * 3600;
+
 // Whether a negative entry says that a zone, a zone's container or its authorization store doesn't
-// exist. The agent may have asked that only at its start.
-bool tellsOfZones(const ADObject& negative) {
+// exist. The agent may have asked that only at its start. But the containers of NIS maps have names
+// that any user may try, so what is known of a missing container is forgotten in the end.
+bool tellsOfZones(const ADObject& negative, int64_t age) {
     using enum AttrListId;
-    constexpr AttrListId LISTS[] = {zone, container, azContainer, azApplication};
-    return std::ranges::count(LISTS,
-                              static_cast<AttrListId>(negative.getUInt(PN::ZORV_ATTRHASH, 0))) > 0;
+    const auto list = static_cast<AttrListId>(negative.getUInt(PN::ZORV_ATTRHASH, 0));
+    return list == zone || list == azContainer || list == azApplication ||
+           (list == container && age <= LONGEST_AGE_OF_MISSING_CONTAINER);
 }
 
 }  // namespace
@@ -329,8 +333,9 @@ bool ZorvCache::flush(Force force) {
 int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop) {
     const time_t now = wallSeconds();
     const auto isOld = [&](const ADObject& object) {
-        return now - object.getAcquired() > maxAge &&
-               (sweep == Sweep::all || (object.isNegative() && !tellsOfZones(object)));
+        const int64_t age = now - object.getAcquired();
+        return age > maxAge &&
+               (sweep == Sweep::all || (object.isNegative() && !tellsOfZones(object, age)));
     };
     return flushMatching(isOld, stop);
 }

@@ -183,13 +183,18 @@ TEST_F(Cache, StoresNoChangeOfAnObjectThatItHasLost) {
 
 TEST_F(Cache, SweepsOldObjects) {
     // The zone has no authorization store. A start without a controller must know that.
-    const ADObject negative = user(1), noStore = user(3);
-    for (const ADObject& missing : {negative, noStore}) missing["_negativeResponse"] = true;
+    const ADObject negative = user(1), noStore = user(3), noMap = user(4);
+    for (const ADObject& missing : {negative, noStore, noMap}) missing["_negativeResponse"] = true;
     noStore["_AttrHash"] = static_cast<unsigned>(AttrListId::azContainer);
-    m_cache.store(ADObjectList{user(0), negative, noStore});
+    noMap["_AttrHash"] = static_cast<unsigned>(AttrListId::container);
+    m_cache.store(ADObjectList{user(0), negative, noStore, noMap});
     m_clock.advance(2h);
     m_cache.store(user(2));
     EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::all, [] { return true; }), 0);
+    EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::negativeOnly), 1);
+    // Any user may have tried the name of a map, so that isn't kept for ever.
+    m_clock.setWall(wallSeconds() + 31 * 24 * 3600);
+    m_cache.store(user(2));
     EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::negativeOnly), 1);
     EXPECT_EQ(m_cache.flushOld(3600, ZorvCache::Sweep::all), 2);
     // The version record is still there, or this would empty the cache.
