@@ -49,11 +49,12 @@ void changeDuePassword() {
 }
 
 // In an outage nobody could say again that a name doesn't exist, and an entry of pam.deny.groups
-// that can't be judged refuses everybody.
+// that can't be judged refuses everybody. Entries expire after an hour, and the next refresh of the
+// listed groups, which renews them, may come half an hour later.
 void sweepCaches() {
     if (!isConnected()) return;
     for (ZorvCache* cache : {&dcCache(), &gcCache()})
-        cache->flushOld(std::chrono::seconds(1h).count(), ZorvCache::Sweep::negativeOnly);
+        cache->flushOld(std::chrono::seconds(2h).count(), ZorvCache::Sweep::negativeOnly);
 }
 
 void renewTickets() {

@@ -265,7 +265,7 @@ TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     ShiftedClock clock;
     startAgent();
     startOverWith(
-        "pam.deny.groups: deleted corp.test/Staff/deleted\n"
+        "pam.deny.groups: deleted corp.test/Staff/deleted\nquorad.cache.expires: 3h\n"
         "nss.passwd.override: -@gone +:::::::");
     EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
     const auto countListed = [] {
@@ -280,8 +280,8 @@ TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
         for (const PeriodicCall& call : periodicCalls())
             if (call.name == name) call.make();
     };
-    // The sweep removes what is older than an hour, and may come just before the next refresh.
-    clock.advance(std::chrono::minutes(59));
+    // The sweep removes what is older than two hours, and may come just before the next refresh.
+    clock.advance(std::chrono::minutes(119));
     makeCall("RefreshPamControlGroups");
     makeCall("NssRefreshPasswdOverrideGroups");
     clock.advance(std::chrono::minutes(2));

@@ -275,7 +275,7 @@ TEST_F(NisMaps, AreKnownAfterAStartWithoutControllerThatFollowsALongRun) {
         const Texts line = home();
         EXPECT_THAT(line, SizeIs(1)) << zone;
         // The sweep of old negative entries is one of the calls.
-        m_clock.advance(2h);
+        m_clock.advance(3h);
         makePeriodicCalls();
 
         goOffline();
@@ -291,7 +291,7 @@ TEST_F(NisMaps, AreKnownAfterAStartWithoutControllerThatFollowsALongRun) {
 TEST_F(NisMaps, KeepNetgroupsWithMissingMembersInAnOutageThatFollowsALongRun) {
     startAgent();
     const Texts circle = triplesOf("north");
-    m_clock.advance(2h);
+    m_clock.advance(3h);
     makePeriodicCalls();
     goOffline();
     EXPECT_EQ(triplesOf("north"), circle);

@@ -13,6 +13,7 @@
 #include "base/schemas/test_sample_zones.h"
 #include "base/trusts/refresh.h"
 #include "tests/agent_console/account_entries.h"
+#include "tests/agent_console/periodic_calls.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 #include "tests/directory/search_hook.h"
@@ -224,6 +225,26 @@ TEST_F(Outages, InAClassicZone) {
           "admins callers company developers staff"},
          {"netgroup", [] { return triplesOf("mixed"); }, triples + " (-,olga,)", triples, triples},
          {"logon", [] { return std::to_string(logOn("ann")); }, "0"}});
+}
+
+TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
+    startAgent();
+    configure("pam.deny.groups: deleted@other.test other.test/Users/deleted\n");
+    const auto isAdmitted = [] { return IsUserAllowed(findUserByADName("ann")); };
+    EXPECT_TRUE(isAdmitted());
+    // The entries that say so expire between this refresh and the next, and the sweep comes first.
+    m_clock.advance(std::chrono::minutes(59));
+    RefreshPamControlGroups();
+    m_clock.advance(std::chrono::minutes(2));
+    for (const PeriodicCall& call : periodicCalls())
+        if (call.name == std::string_view("flushOld")) call.make();
+    stopController("DC3");
+    EXPECT_TRUE(isAdmitted());
+    m_clock.advance(std::chrono::minutes(2));
+    RefreshPamControlGroups();
+    EXPECT_TRUE(isAdmitted());
+    goOffline();
+    EXPECT_TRUE(isAdmitted());
 }
 
 TEST_F(Outages, InAHierarchicalZone) {
