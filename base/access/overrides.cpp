@@ -1,6 +1,7 @@
 #include "base/access/overrides.h"
 
 #include "base/access/pam_lists.h"
+#include "base/directory/deferred_failure.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
@@ -169,14 +170,20 @@ ADObjectList NssGetOverrideGroupsWithMembers() {
 }
 
 void NssRefreshPasswdOverrideGroups() {
+    DeferredFailure failure;
     const OverrideList list = getPasswdOverrides();
     for (const OverrideEntry& entry : *list) {
         if (!entry.namesGroup()) continue;
         LOG(logger, TRACE, "Refresh NSS group: %s", entry.shown.c_str());
-        if (!refreshListedGroup(entry.key.substr(1)))
-            LOG(logger, WARN, "Invalid group entry %s in password overrides. Group not found.",
-                entry.shown.c_str());
+        try {
+            if (!refreshListedGroup(entry.key.substr(1)))
+                LOG(logger, WARN, "Invalid group entry %s in password overrides. Group not found.",
+                    entry.shown.c_str());
+        } catch (const ZORVException&) {
+            failure.keepCurrent();
+        }
     }
+    failure.rethrow();
 }
 
 void AddLocalGroupMembers(const ADObject& group) {

@@ -19,7 +19,8 @@ bool NssOverrideGroup(const ADObject& group);
 // Returns the groups whose member lists are set by an override.
 ADObjectList NssGetOverrideGroupsWithMembers();
 
-// Refreshes the members of the groups that the passwd overrides name with "@".
+// Refreshes the members of the groups that the passwd overrides name with "@". Throws at the end
+// when one of the groups could not be asked about.
 void NssRefreshPasswdOverrideGroups();
 
 // Adds the members that the local group file lists for a group with the same name and gid.

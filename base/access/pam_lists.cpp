@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "base/directory/bindings.h"
+#include "base/directory/deferred_failure.h"
 #include "base/domains/closed_domains.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/domain_queries.h"
@@ -224,15 +225,21 @@ bool refreshListedGroup(const std::string& name) {
 }
 
 void RefreshPamControlGroups() {
+    DeferredFailure failure;
     for (const char* key : {PN::PAM_ALLOW_GROUPS, PN::PAM_DENY_GROUPS}) {
         const ValueListPtr names = Props().getValueList(key);
         for (const std::string& name : *names) {
             LOG(logger, TRACE, "Refresh PAM allow/deny group: %s", name.c_str());
-            if (!refreshListedGroup(name))
-                LOG(logger, WARN, "Invalid group name %s in pam.allow or pam.deny property.",
-                    name.c_str());
+            try {
+                if (!refreshListedGroup(name))
+                    LOG(logger, WARN, "Invalid group name %s in pam.allow or pam.deny property.",
+                        name.c_str());
+            } catch (const ZORVException&) {
+                failure.keepCurrent();
+            }
         }
     }
+    failure.rethrow();
 }
 
 }  // namespace zorv

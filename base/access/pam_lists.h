@@ -36,7 +36,8 @@ bool IsUserInGroup(const std::vector<std::string>& groups, const ADObject& user,
 // Refreshes the members of a group that the configuration names. Returns false when there is no
 // such group, which the cache then knows for another while.
 bool refreshListedGroup(const std::string& name);
-// Refreshes the members of the groups on the allow and deny lists.
+// Refreshes the members of the groups on the allow and deny lists. Throws at the end when one of
+// the groups could not be asked about.
 void RefreshPamControlGroups();
 
 }  // namespace zorv

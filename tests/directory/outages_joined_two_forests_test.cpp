@@ -1,5 +1,6 @@
 // What becomes of each question when another forest is down, excluded by the configuration, or no
 // longer trusted. docs/one-lookup.md has the same table.
+#include "base/access/overrides.h"
 #include "base/agent/ageing.h"
 #include "base/directory/caches.h"
 #include "base/dns/test_clock.h"
@@ -243,8 +244,16 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
     m_clock.advance(std::chrono::minutes(2));
     RefreshPamControlGroups();
     EXPECT_TRUE(isAdmitted());
-    goOffline();
-    EXPECT_TRUE(isAdmitted());
+
+    // A name that can't be looked up doesn't keep the groups behind it from being refreshed.
+    configure(
+        "pam.deny.groups: deleted@other.test staff\n"
+        "nss.passwd.override: +@deleted@other.test: +@admins: +:::::::");
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_THROW(RefreshPamControlGroups(), ZORVException);
+    EXPECT_THROW(NssRefreshPasswdOverrideGroups(), ZORVException);
+    for (const char* name : {"staff", "admins"})
+        EXPECT_TRUE(isUsable(findGroupByADName(name, cacheOnlyOps))) << name;
 }
 
 TEST_F(Outages, InAHierarchicalZone) {
