@@ -22,6 +22,7 @@
 #include "base/users/attributes.h"
 #include "base/users/membership_state.h"
 #include "base/zones/hierarchy.h"
+#include "base/zones/profile_batch.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -282,14 +283,25 @@ bool scheduleRefreshUserSysrights(const ADObject& user) {
     return false;
 }
 
-ADObjectList batchFetchUsers(VEDezurBinding& binding, const std::vector<std::string>& dns,
+ADObjectList batchFetchUsers(const BindingPtr& binding, const std::vector<std::string>& dns,
                              CacheOps ops) {
     if (dns.empty()) return {};
     const std::string filter = anyOf(dns, [](const std::string& dn) {
         return "(distinguishedName=" + DN::escapeLDAPString(DN::dnFromExtendedDN(dn)) + ")";
     });
-    ADObjectList users =
-        binding.search({.filter = filter, .attributes = *getUserAttributes()}, ops);
+    ProfileBatch profiles;
+    try {
+        std::vector<std::string> names;
+        for (const ADObject& user : binding->ADHealingBinding::search(
+                 {.filter = filter, .attributes = {PN::AD_OBJECTSID}}))
+            names.push_back(DN::extendedDN(user.guid(), user.sid(), user.dn()));
+        profiles.read(names, binding, ops, ExtType::user);
+    } catch (const ZORVException& error) {
+        // The batch only spares each user searches of its own.
+        LOG(logger, DEBUG, "Can't read the profiles in a batch: %s", error.what());
+    }
+    const ADObjectList users =
+        binding->search({.filter = filter, .attributes = *getUserAttributes()}, ops);
     LOG(logger, DEBUG, "%zu users found", users.size());
     return users;
 }

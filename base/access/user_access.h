@@ -40,7 +40,7 @@ sam::Answer rightsAnswer();
 bool scheduleRefreshUserSysrights(const ADObject& user);
 
 // Fetches the users with these DNs or extended DNs in one search.
-ADObjectList batchFetchUsers(VEDezurBinding& binding, const std::vector<std::string>& dns,
+ADObjectList batchFetchUsers(const BindingPtr& binding, const std::vector<std::string>& dns,
                              CacheOps ops);
 
 }  // namespace zorv

@@ -40,7 +40,7 @@ void fetchUsersOfDomain(const std::string& domain, const std::vector<std::string
     for (const auto batch : inBatches(dns)) {
         throwIfShuttingDown();
         try {
-            batchFetchUsers(*getBinding(domain), {batch.begin(), batch.end()}, defaultOps);
+            batchFetchUsers(getBinding(domain), {batch.begin(), batch.end()}, defaultOps);
         } catch (const ZORVException& error) {
             LOG(logger, WARN, "Cannot get %zu user assignments to domain %s", batch.size(),
                 domain.c_str());

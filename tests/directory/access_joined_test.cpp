@@ -484,8 +484,8 @@ TEST_F(Access, FetchesUsersByTheirDns) {
     startAgent();
     const std::vector<std::string> dns = {findUserByName("ann").toString(),
                                           "CN=odd (*),OU=Staff,DC=corp,DC=test"};
-    EXPECT_EQ(batchFetchUsers(*dcBinding(), dns, defaultOps).size(), 2U);
-    EXPECT_EQ(batchFetchUsers(*dcBinding(), {}, defaultOps).size(), 0U);
+    EXPECT_EQ(batchFetchUsers(dcBinding(), dns, defaultOps).size(), 2U);
+    EXPECT_EQ(batchFetchUsers(dcBinding(), {}, defaultOps).size(), 0U);
     EXPECT_EQ(GetUserNameByUid(10002), "bob");
     EXPECT_EQ(GetUserNameByUid(0), "root");
 }

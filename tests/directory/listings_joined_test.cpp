@@ -263,6 +263,33 @@ TEST_F(Listings, ShowAMemberOfAGroupWithARoleWhoGetsAProfileLater) {
     editZones("sam.delete(profile_dn('User', 'late', 'web'))");
 }
 
+TEST_F(Listings, ReadUsersWithRolesOfTheirOwnInBatches) {
+    const auto edit = [](const char* how, const char* profile) {
+        editZones(VS(R"(
+names = ["user%%04d" %% n for n in range(201, 261)]
+sam.modify(ldb.Message.from_dict(sam, {
+    "dn": "CN=login-users,CN=AzRoleObjectContainer-SystemAuthorization,CN=SystemAuthorization,"
+          "CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test",
+    "msDS-MembersForAzRole": [str(account(name).dn) for name in names]}, ldb.FLAG_MOD_%s))
+for name in names:
+    %s)",
+                     how, profile));
+    };
+    edit("ADD", "user_profile(name, name, 15000 + int(name[4:]), 'web')");
+    startAgent("web");
+    std::atomic<int> searches = 0;
+    // This is how a single user's profile is sought.
+    searchHook.fill([&](std::string_view filter, Texts&) {
+        searches += containsNoCase(filter, "objectCategory=ServiceConnectionPoint");
+    });
+    const size_t count = listMap("passwd").size();
+    awaitBackgroundWork();
+    searchHook.fill({});
+    EXPECT_GT(count, 60u);
+    EXPECT_LT(searches, 60);
+    edit("DELETE", "sam.delete(profile_dn('User', name, 'web'))");
+}
+
 TEST_F(Listings, AreNotCompleteWhenTheyWereCutShort) {
     startAgent();
     SessionData session;
