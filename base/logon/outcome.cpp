@@ -46,8 +46,9 @@ ADObject readUserAnew(const ADObject& user) {
     const ADObject account = find(user.toString(), *getUserAttributes(), CacheOps::store);
     if (!isUsable(account)) return user;
     if (cacheKey(user) == user.guid()) return account;
-    // That was the account's main Unix identity. Only a zone knows the further ones.
-    const ADObject identity = findUserByUID(user.getUInt(PN::ZORV_UID, 0), CacheOps::store);
+    // That was the account's main Unix identity. Only a zone knows the further ones, which may all
+    // have the same uid.
+    const ADObject identity = findUserByUnixName(getUnixName(user), CacheOps::store);
     return isUsable(identity) && cacheKey(identity) == cacheKey(user) ? identity : user;
 }
 

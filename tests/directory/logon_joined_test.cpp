@@ -69,14 +69,17 @@ TEST_F(Logons, KeepWhatAProvenKdcHasSaid) {
 }
 
 TEST_F(Logons, ShowThatAnAccountIsInOrderAgain) {
-    withAccounts("unix_user('rita2', 13101, 'altGuid:' + '1' * 32, account_sid=sid('rita'))");
+    // Two further identities, which share a uid.
+    withAccounts(R"py(
+for name in "rita2", "rita3":
+    unix_user(name, 13101, "altGuid:" + name[-1] * 32, account_sid=sid("rita")))py");
     startAgent();
     const auto stateOf = [](const char* name) {
         return mapKrbRevokedError(findUserByName(name)).code;
     };
-    for (const std::string name : {"rita", "rita2"}) {
+    for (const std::string name : {"rita", "rita2", "rita3"}) {
         withAccounts("change('rita', 'userAccountControl', '514')");
-        for (const char* identity : {"rita", "rita2"}) {
+        for (const char* identity : {"rita", "rita2", "rita3"}) {
             EXPECT_EQ(logOn(identity), result::ACCOUNT_DISABLED);
             EXPECT_EQ(stateOf(identity), result::ACCOUNT_DISABLED);
         }
