@@ -228,6 +228,10 @@ TEST_F(ForeignUsers, StayInTheGroupsThatTheyJoinedBeforeAnOutage) {
 
         startController("DC3");
         goOnline();
+        // The user's object is read anew, but not yet the groups.
+        outputOf(VS("$ON_DC3 samba-tool user rename cleo --display-name=%d -s /mnt/etc/smb.conf",
+                    isAllowList));
+        EXPECT_TRUE(isInGroup());
         changeRowers("removemembers");
         EXPECT_EQ(logOn("ocleo"), 0);
         EXPECT_FALSE(isInGroup()) << "the logon's list of groups is newer than the group's";
