@@ -1,5 +1,8 @@
 #include "base/membership/pac_groups.h"
 
+#include <map>
+#include <mutex>
+
 #include "base/cache/object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/sid_domains.h"
@@ -11,6 +14,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/user_names.h"
+#include "base/ldap/errors.h"
 #include "base/membership/apply_pac.h"
 #include "base/object/unix_id.h"
 #include "base/system/active_users.h"
@@ -91,6 +95,32 @@ bool mayHaveTgtGroups(const ADObject& user) {
            user.hasValue(PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME);
 }
 
+// Domains whose KDC has not answered lately, although their LDAP server may. A silent KDC costs
+// half a minute, which the groups of each user would cost each hour.
+class SilentDomains final {
+public:
+    void add(const std::string& domain) {
+        const std::lock_guard hold(m_mutex);
+        m_since[domain] = monotonicNow();
+    }
+    bool contains(const std::string& domain) const {
+        constexpr std::chrono::minutes REST(5);
+        const std::lock_guard hold(m_mutex);
+        const auto found = m_since.find(domain);
+        // Tests set the clock back.
+        return found != m_since.end() && abs(monotonicNow() - found->second) < REST;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<std::string, Clock::Monotonic> m_since;
+};
+
+SilentDomains& silentDomains() {
+    static auto& domains = *new SilentDomains;
+    return domains;
+}
+
 }  // namespace
 
 TgtGroups GetTGTPACGroups(const ADObject& user, CacheOps ops) {
@@ -117,6 +147,7 @@ TgtGroups GetTGTPACGroups(const ADObject& user, CacheOps ops) {
 bool GetS4UGroups(const ADObject& user, CacheOps ops) {
     if (!Props().getBool(PN::QUORAD_USE_S4U, true) || user.category() == AD_COMPUTER_CATEGORY)
         return false;
+    const std::string domain = DN::domainFromDN(user.dn());
     try {
         if (isOutBoundTrust(user, true)) {
             LOG(logger, DEBUG, "do not try S4U for user %s from out bound trust domain.",
@@ -124,8 +155,8 @@ bool GetS4UGroups(const ADObject& user, CacheOps ops) {
             return false;
         }
         // The search for a KDC of a domain that is down takes seconds, and each user has one.
-        const BindingPtr binding = findBinding(DN::domainFromDN(user.dn()));
-        if (binding && !binding->isAvailable()) return false;
+        const BindingPtr binding = findBinding(domain);
+        if ((binding && !binding->isAvailable()) || silentDomains().contains(domain)) return false;
         const KerberosContext context = cloneAgentContext();
         const PacUpdateOptions options{.skipValidation = true,
                                        .updateGroups = true,
@@ -138,6 +169,7 @@ bool GetS4UGroups(const ADObject& user, CacheOps ops) {
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "User %s: Could not get or parse S4U ticket: %s", user.dn().c_str(),
             e.what());
+        if (isConnectionFailure(e)) silentDomains().add(domain);
         return false;
     }
 }

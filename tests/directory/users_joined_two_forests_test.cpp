@@ -199,6 +199,27 @@ TEST_F(ForeignUsers, CostNoSearchForAKdcEachWhileTheirForestIsDown) {
     EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
 }
 
+TEST_F(ForeignUsers, AskASilentKdcOnceForAllTheirGroups) {
+    editZones("user_profile('odora', None, 9004, parentLink='" + addForeignUser("dora") +
+              "', foreign=True, upn='dora@other.test')");
+    startAgent();
+    const ADObject users[] = {findUserByUnixName("oann"), findUserByUnixName("odora")};
+    outputOf(
+        "nft 'table ip kdc { chain out { type filter hook output priority 0; ip daddr 10.77.4.1 "
+        "meta l4proto { tcp, udp } th dport 88 counter reject; }; }'");
+    m_clock.advance(std::chrono::hours(2));
+    Texts packets;
+    for (const ADObject& user : users) {
+        const std::string before = user.getString("_MembershipAcquired");
+        fetchGroups(user, defaultOps);
+        EXPECT_NE(user.getString("_MembershipAcquired"), before) << "LDAP still answers";
+        packets.push_back(outputOf("nft list table ip kdc | grep -o 'packets [0-9]*'"));
+    }
+    outputOf("nft delete table ip kdc");
+    EXPECT_NE(trim(packets[0]), "packets 0");
+    EXPECT_EQ(packets[1], packets[0]);
+}
+
 TEST_F(ForeignUsers, StayInTheGroupsThatTheyJoinedBeforeAnOutage) {
     editZones("user_profile('ocleo', None, 9002, parentLink='" + addForeignUser("cleo") +
               "', foreign=True, upn='cleo@other.test')");
