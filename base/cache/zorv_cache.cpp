@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <limits>
 #include <tuple>
+#include <utility>
 
 #include "base/cache/attribute_lists.h"
+#include "base/cache/cache_ops.h"
 #include "base/cache/index_batch.h"
 #include "base/cache/no_cache_mode.h"
 #include "base/cache/object_helper.h"
@@ -332,10 +334,13 @@ bool ZorvCache::flush(Force force) {
 
 int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop) {
     const time_t now = wallSeconds();
+    const auto isOutdated = [&](const ADObject& negative, int64_t age) {
+        return negative.isNegative() && !tellsOfZones(negative, age) &&
+               (!m_helper || m_helper->expired(negative, defaultOps));
+    };
     const auto isOld = [&](const ADObject& object) {
         const int64_t age = now - object.getAcquired();
-        return age > maxAge &&
-               (sweep == Sweep::all || (object.isNegative() && !tellsOfZones(object, age)));
+        return age > maxAge && (sweep == Sweep::all || isOutdated(object, age));
     };
     return flushMatching(isOld, stop);
 }
@@ -343,21 +348,23 @@ int ZorvCache::flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>
 int ZorvCache::flushMatching(const std::function<bool(const ADObject&)>& test,
                              const std::function<bool()>& stop) {
     if (!isUsable()) return 0;
-    GuidList matching;
+    std::vector<std::pair<Guid, time_t>> matching;
     try {
         forEach([&](const Guid& key, const ADObject& object) {
             if (stop && stop()) return false;
-            if (test(object)) matching.push_back(key);
+            if (test(object)) matching.emplace_back(key, object.getAcquired());
             return true;
         });
     } catch (const ZORVException& error) {
         LOG(logger, WARN, "Exception caught in flushMatching() %s", error.what());
     }
-    for (const Guid& key : matching) {
+    for (const auto& [key, acquired] : matching) {
         if (stop && stop()) break;
         const Lock hold(objectMutex());
         // It may have been read again since the walk.
-        if (const ADObject object = fetch(key); !object.isNull() && test(object)) flush(object);
+        if (const ADObject object = fetch(key);
+            !object.isNull() && object.getAcquired() == acquired)
+            flush(object);
     }
     return static_cast<int>(matching.size());
 }

@@ -29,7 +29,8 @@ public:
     enum class Indexes { keep, update };
     // Whether the cache is emptied even while users or groups are being enumerated.
     enum class Force : bool { no, yes };
-    // `negativeOnly` keeps the answers that a zone or a part of one doesn't exist.
+    // `negativeOnly` keeps the answers that a zone or a part of one doesn't exist, and those that
+    // can't be renewed because their domain is down.
     enum class Sweep { all, negativeOnly };
 
     // Doesn't open the file yet. `helper` may be null.
@@ -79,7 +80,8 @@ public:
     // Removes the objects that were acquired more than `maxAge` seconds ago, and ends early when
     // `stop` returns true. Returns the number of objects that were found too old.
     int flushOld(int64_t maxAge, Sweep sweep, const std::function<bool()>& stop = {});
-    // Removes the objects for which `test` returns true, and returns their number.
+    // Removes the objects for which `test` returns true, and returns their number. The test is
+    // called without a lock.
     int flushMatching(const std::function<bool(const ADObject&)>& test,
                       const std::function<bool()>& stop = {});
 

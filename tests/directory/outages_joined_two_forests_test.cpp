@@ -232,18 +232,25 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
     startAgent();
     configure("pam.deny.groups: deleted@other.test other.test/Users/deleted\n");
     const auto isAdmitted = [] { return IsUserAllowed(findUserByADName("ann")); };
+    const auto sweep = [] {
+        for (const PeriodicCall& call : periodicCalls())
+            if (call.name == std::string_view("flushOld")) call.make();
+    };
     EXPECT_TRUE(isAdmitted());
     // The entries that say so expire between this refresh and the next, and the sweep comes first.
     m_clock.advance(std::chrono::minutes(59));
     RefreshPamControlGroups();
     m_clock.advance(std::chrono::minutes(2));
-    for (const PeriodicCall& call : periodicCalls())
-        if (call.name == std::string_view("flushOld")) call.make();
+    sweep();
     stopController("DC3");
     EXPECT_TRUE(isAdmitted());
-    m_clock.advance(std::chrono::minutes(2));
-    RefreshPamControlGroups();
-    EXPECT_TRUE(isAdmitted());
+    // Nobody can renew them now, so they stay.
+    for (int i = 0; i < 4; ++i) {
+        m_clock.advance(std::chrono::hours(1));
+        RefreshPamControlGroups();
+        sweep();
+        EXPECT_TRUE(isAdmitted());
+    }
 
     // A name that can't be looked up doesn't keep the groups behind it from being refreshed.
     configure(
