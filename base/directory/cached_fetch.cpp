@@ -225,6 +225,9 @@ private:
                                   : stores     ? m_binding.m_cache.fetch(fresh.guid())
                                                : nullptr;
         if (!m_binding.admit(fresh, previous, m_wanted, m_ops)) return fresh;
+        // Further identities are made from the account's own copy, and this one is dropped now.
+        if (!isSameObject && !m_cached.isNull() && m_cached.guid() == fresh.guid())
+            m_binding.m_helper.preserveLocalAttrs(fresh, m_cached, m_ops);
         if (stores && m_binding.storeUnlessPartial(fresh, previous, m_wanted))
             dropFormer(fresh);
         else if (stores)

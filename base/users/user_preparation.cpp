@@ -44,10 +44,11 @@ constexpr std::string_view LAST_DECISION[] = {
     PN::ZORV_SYSRIGHTS,         PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_SYSRIGHTSACQUIRED,
     PN::ZORV_ZONEVISIBLE,       PN::ZORV_USERREALSHELL,           SANDBOXED_ATTRIBUTE,
     SCHEDULED_REFRESH_ATTRIBUTE};
-constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT};
-constexpr std::string_view LOGON_DATA[] = {PN::ZORV_HASHTIMESTAMP,     PN::AD_PWDLASTSET,
-                                           PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
-                                           PN::ZORV_TICKETUSN,         PN::ZORV_USERSALT};
+constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT,
+                                                  PN::ZORV_HASHTIMESTAMP};
+constexpr std::string_view LOGON_DATA[] = {PN::AD_PWDLASTSET, PN::ZORV_USERSERVICETICKET,
+                                           TICKET_KEY_HASH_ATTRIBUTE, PN::ZORV_TICKETUSN,
+                                           PN::ZORV_USERSALT};
 constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLOGIN};
 // A placeholder user has no directory object from which these could be read again.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
@@ -163,6 +164,12 @@ void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheO
 void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject& previous,
                                           CacheOps ops) {
     if (!isUsable(previous)) return;
+    // The daemon keeps a hash of the last password with the identity that was used, and all
+    // identities of an account have one password.
+    const auto savedAt = [](const ADObject& user) {
+        return user.getUnixTime(PN::ZORV_HASHTIMESTAMP, 0);
+    };
+    if (savedAt(previous) > savedAt(fresh)) eraseAttrs(fresh, PASSWORD_VERIFIER);
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
     if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
     preserveGroupsAttr(fresh, previous, ops);

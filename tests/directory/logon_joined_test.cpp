@@ -370,6 +370,33 @@ TEST_F(Logons, WithAnOldPasswordEndUnderEveryNameOfTheAccount) {
     }
 }
 
+TEST_F(Logons, LeaveAPasswordHashWithTheIdentityThatWasUsed) {
+    const std::string identity =
+        "unix_user('ugo2', 13102, 'altGuid:" + std::string(32, '7') + "', account_sid=sid('%s'))";
+    withAccounts("user('ugo', 13103); user('zeno', 13104)\n" + VS(identity.c_str(), "ugo"));
+    startAgent();
+    const auto save = [](const char* name, const char* hash) {
+        const ADObject user = findUserByName(name);
+        user["_passwordHash"] = hash;
+        user["_hashTimestamp"] = wallSeconds();
+        dcCache().storeUpdateAttrs(user, {"_passwordHash", "_hashTimestamp"},
+                                   ZorvCache::Indexes::keep);
+    };
+    const auto hashAfterExpiry = [&] {
+        clock.advance(std::chrono::hours(2));
+        return findUserByName("ugo2").getString("_passwordHash");
+    };
+    save("ugo2", "first");
+    EXPECT_EQ(hashAfterExpiry(), "first");
+    save("ugo", "second");
+    EXPECT_EQ(hashAfterExpiry(), "second") << "the password was changed elsewhere";
+    save("ugo2", "third");
+    EXPECT_EQ(hashAfterExpiry(), "third");
+    withAccounts("sam.delete('CN=ugo2,CN=Users,CN=classic,OU=Zones,DC=corp,DC=test')\n" +
+                 VS(identity.c_str(), "zeno"));
+    EXPECT_EQ(hashAfterExpiry(), "") << "another account has the identity now";
+}
+
 TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
     configure("quorad.prevalidate.allow.users: uma");
     startAgent();
