@@ -50,7 +50,8 @@ void changeDuePassword() {
 
 // In an outage nobody could say again that a name doesn't exist, and an entry of pam.deny.groups
 // that can't be judged refuses everybody. Entries expire after an hour, and the next refresh of the
-// listed groups, which renews them, may come half an hour later.
+// listed groups, which renews them, may come half an hour later. After a restart it is also this
+// refresh that finds out which other domains are down.
 void sweepCaches() {
     if (!isConnected()) return;
     for (ZorvCache* cache : {&dcCache(), &gcCache()})
@@ -83,7 +84,7 @@ constexpr PeriodicCall CALLS[] = {
     {"cleanCCaches", 1h, PN::BG_SECOND, [] { cleanCCaches(cloneAgentContext()); }},
     {"CleanUnusedInfiniteRenewalUserKeytab", 24h, PN::BG_SECOND,
      CleanUnusedInfiniteRenewalUserKeytab},
-    {"flushOld", 10min, PN::BG_SECOND, sweepCaches},
+    {"flushOld", 30min, PN::BG_SECOND, sweepCaches},
 };
 
 }  // namespace

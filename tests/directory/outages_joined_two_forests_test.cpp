@@ -246,10 +246,11 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
     EXPECT_TRUE(isAdmitted());
     // Nobody can renew them now, so they stay.
     for (int i = 0; i < 4; ++i) {
+        if (i == 3) restartAgent();
         m_clock.advance(std::chrono::hours(1));
         RefreshPamControlGroups();
         sweep();
-        EXPECT_TRUE(isAdmitted());
+        EXPECT_TRUE(isAdmitted()) << i;
     }
 
     // A name that can't be looked up doesn't keep the groups behind it from being refreshed.
