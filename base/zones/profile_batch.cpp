@@ -50,14 +50,18 @@ void ProfileBatch::readRivals(ExtSchema& schema, Zone& zone, std::string_view ca
                               const Identities& inherited) {
     std::string tests;
     for (const uint32_t id : inherited.ids)
-        if (zone.byId.try_emplace(id).second) tests += schema.makeExtensionIdFilter(id, category);
+        if (!zone.byId.contains(id)) tests += schema.makeExtensionIdFilter(id, category);
     for (const std::string& name : inherited.names)
-        if (zone.byName.try_emplace(lower(name)).second)
+        if (!zone.byName.contains(lower(name)))
             tests += schema.makeExtensionNameFilter(name, category);
     if (tests.empty()) return;
 
-    for (const ADObject& rival :
-         schema.findExtensions("(|" + tests + ")", category, CacheOps::unprepared)) {
+    const ADObjectList rivals =
+        schema.findExtensions("(|" + tests + ")", category, CacheOps::unprepared);
+    // An entry says that the search has succeeded, and without rivals that the identity is free.
+    for (const uint32_t id : inherited.ids) zone.byId.try_emplace(id);
+    for (const std::string& name : inherited.names) zone.byName.try_emplace(lower(name));
+    for (const ADObject& rival : rivals) {
         const UnixIdentity identity = identityFrom(schema, rival, category);
         if (identity.id)
             if (const auto same = zone.byId.find(*identity.id); same != zone.byId.end())

@@ -287,6 +287,21 @@ for name in names:
     searchHook.fill({});
     EXPECT_GT(count, 60u);
     EXPECT_LT(searches, 60);
+
+    // The profile of user0001 has dee's uid. An unfinished batch doesn't know whose uid that is.
+    std::atomic<int> failures = 0;
+    visibilityHook.fill([&](LDAP*, std::string_view base, int, std::string& filter) {
+        const bool fails = base.starts_with("CN=Users,CN=web,") &&
+                           containsNoCase(filter, "uid:32004") && ++failures == 1;
+        return fails ? LDAP_ADMINLIMIT_EXCEEDED : LDAP_SUCCESS;
+    });
+    emptyCache();
+    const std::vector<std::string> names = namesOf(listMap("passwd"));
+    awaitBackgroundWork();
+    visibilityHook.fill({});
+    EXPECT_GT(failures, 0);
+    EXPECT_THAT(names, testing::Contains("dee"));
+    EXPECT_THAT(names, testing::Not(testing::Contains("user0001")));
     edit("DELETE", "sam.delete(profile_dn('User', name, 'web'))");
 }
 
