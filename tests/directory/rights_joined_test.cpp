@@ -319,7 +319,21 @@ add("CN=ten@corp.test,CN=Users," + zone_dn("web"), "serviceConnectionPoint",
         awaitBackgroundWork();
         EXPECT_TRUE(isFound()) << unit;
     }
-    editZones(R"(remove(defined("ten@corp.test")))");
+
+    // A leaver's Unix name goes to somebody else, who must keep it when the leaver is moved.
+    editZones(R"(
+sids = [sam.schema_format_value("objectSid", sam.search(find(name), 0)[0]["objectSid"][0]).decode()
+        for name in ("user0010", "user0011")]
+profile = defined("ten@corp.test")
+replace(profile, "keywords",
+        [str(each).replace(*sids) for each in sam.search(profile, 0)[0]["keywords"]])
+sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
+    ASSERT_EQ(findUserByADName("user0011").getString("_UnixName"), "ten");
+    m_clock.advance(std::chrono::seconds(10));
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
+    EXPECT_EQ(findUserByUnixName("ten").getString("sAMAccountName"), "user0011");
+    editZones(R"(remove(defined("ten@corp.test"))
+sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
 }
 
 TEST_F(Rights, AreTheSameFromTheObjectCache) {
