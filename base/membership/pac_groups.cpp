@@ -123,6 +123,11 @@ SilentDomains& silentDomains() {
 
 }  // namespace
 
+bool isKdcSilent(const std::string& domain) {
+    const BindingPtr binding = findBinding(domain);
+    return (binding && !binding->isAvailable()) || silentDomains().contains(domain);
+}
+
 TgtGroups GetTGTPACGroups(const ADObject& user, CacheOps ops) {
     const std::string name = user.getString(PN::ZORV_UNIXNAME);
     const auto uid = getUnixId(user, PN::ZORV_UID);
@@ -155,8 +160,7 @@ bool GetS4UGroups(const ADObject& user, CacheOps ops) {
             return false;
         }
         // The search for a KDC of a domain that is down takes seconds, and each user has one.
-        const BindingPtr binding = findBinding(domain);
-        if ((binding && !binding->isAvailable()) || silentDomains().contains(domain)) return false;
+        if (isKdcSilent(domain)) return false;
         const KerberosContext context = cloneAgentContext();
         const PacUpdateOptions options{.skipValidation = true,
                                        .updateGroups = true,

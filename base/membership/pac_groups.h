@@ -2,6 +2,8 @@
 // "_groupSidList" when it succeeds; otherwise it logs the reason and leaves the user unchanged.
 #pragma once
 
+#include <string>
+
 #include "base/cache/cache_ops.h"
 #include "base/object/object.h"
 
@@ -23,5 +25,9 @@ TgtGroups GetTGTPACGroups(const ADObject& user, CacheOps ops);
 
 // Takes the groups from an S4U2Self ticket for the user. Returns whether that succeeded.
 bool GetS4UGroups(const ADObject& user, CacheOps ops);
+
+// Whether the domain is down or its KDC has not answered lately, so that `GetS4UGroups` can't tell
+// the groups of its users.
+bool isKdcSilent(const std::string& domain);
 
 }  // namespace zorv

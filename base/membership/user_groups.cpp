@@ -115,13 +115,18 @@ Texts knownForeignGroups(const ADObject& user) {
 // While the forest of a foreign user is down, its last answer stands. The joined domain can still
 // say which of its own groups contain the user, and may have removed the user from them.
 TokenGroups currentOrKnownTokenGroups(const ADObject& user, bool isForeignUser) {
+    const bool mayKeep = isForeignUser && hasGroupList(user);
     try {
-        return tokenGroupsOf(user);
+        TokenGroups groups = tokenGroupsOf(user);
+        // Without token groups, only the KDC could have told the foreign ones.
+        if (!groups.sids.empty() || !mayKeep || !isKdcSilent(DN::domainFromDN(user.dn())))
+            return groups;
+        LOG(logger, INFO, "Keeping the foreign groups of %s: no KDC answers", user.dn().c_str());
     } catch (const ZORVException& e) {
-        if (!isForeignUser || !isOtherDomainsFailure(e) || !hasGroupList(user)) throw;
+        if (!mayKeep || !isOtherDomainsFailure(e)) throw;
         LOG(logger, INFO, "Keeping the foreign groups of %s: %s", user.dn().c_str(), e.what());
-        return {.sids = knownForeignGroups(user), .areOld = true};
     }
+    return {.sids = knownForeignGroups(user), .areOld = true};
 }
 
 bool searchGroups(const ADObject& user, GroupWalk& walk) {

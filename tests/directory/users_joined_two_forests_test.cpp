@@ -199,6 +199,25 @@ TEST_F(ForeignUsers, CostNoSearchForAKdcEachWhileTheirForestIsDown) {
     EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
 }
 
+// The joined domain alone doesn't know in which groups of their forest they are.
+TEST_F(ForeignUsers, KeepTheirGroupsWithoutTokenGroupsWhileNoKdcAnswers) {
+    configure("quorad.use.tokengroups: false");
+    startAgent();
+    ASSERT_EQ(logOn("oann"), 0);
+    const ADObject oann = findUserByUnixName("oann");
+    const Texts groups = valuesIn(oann, "_groupSidList");
+    EXPECT_THAT(groups, testing::Not(testing::IsEmpty()));
+    outputOf(
+        "nft 'table ip kdc { chain out { type filter hook output priority 0; ip daddr 10.77.4.1 "
+        "meta l4proto { tcp, udp } th dport 88 reject; }; }'");
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::hours(2));
+        fetchGroups(oann, defaultOps);
+        EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
+    }
+    outputOf("nft delete table ip kdc");
+}
+
 TEST_F(ForeignUsers, AskASilentKdcOnceForAllTheirGroups) {
     editZones("user_profile('odora', None, 9004, parentLink='" + addForeignUser("dora") +
               "', foreign=True, upn='dora@other.test')");
