@@ -1,4 +1,5 @@
 // How a user that was just read from the directory gets ready for the cache.
+#include "base/cache/zorv_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
@@ -172,7 +173,8 @@ void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject&
     if (savedAt(previous) > savedAt(fresh)) eraseAttrs(fresh, PASSWORD_VERIFIER);
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
     if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
-    preserveGroupsAttr(fresh, previous, ops);
+    // Another identity may have another primary group, which its Unix groups leave out.
+    if (cacheKey(fresh) == cacheKey(previous)) preserveGroupsAttr(fresh, previous, ops);
 }
 
 }  // namespace zorv

@@ -65,6 +65,10 @@ ADObject withSecondaryIdentity(ExtSchema& schema, const ADObject& extension, con
     identity.erase(PN::ZORV_OVERRIDDENNAME);
     identity.erase(PN::ZORV_SYSRIGHTSACQUIRED);
     schema.applyExtension(extension, identity);
+    // A user's Unix groups leave out the primary group, so another one makes them outdated.
+    if (category == AD_USER_CATEGORY &&
+        identity.getString(PN::ZORV_GID) != user.getString(PN::ZORV_GID))
+        identity.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
     if (zones->isHierarchical() &&
         conflictsWithNearerZone(*zones, identity, category, {.id = level, .name = level}, ops))
         return nullptr;

@@ -13,6 +13,8 @@
 #include "base/logon/prevalidation.h"
 #include "base/logon/renewal.h"
 #include "base/logon/service_logon.h"
+#include "base/membership/user_groups.h"
+#include "base/nameservice/unix_groups.h"
 #include "base/system/random_util.h"
 #include "base/users/account_state.h"
 #include "tests/directory/sample_agent.h"
@@ -395,6 +397,25 @@ TEST_F(Logons, LeaveAPasswordHashWithTheIdentityThatWasUsed) {
     withAccounts("sam.delete('CN=ugo2,CN=Users,CN=classic,OU=Zones,DC=corp,DC=test')\n" +
                  VS(identity.c_str(), "zeno"));
     EXPECT_EQ(hashAfterExpiry(), "") << "another account has the identity now";
+}
+
+// One identity's list of Unix groups lacks its primary group, which the other one needs there.
+TEST_F(Logons, GiveNoIdentityTheUnixGroupsOfAnother) {
+    withAccounts(
+        "user('vic', 13105); join('developers', 'vic')\n"
+        "profile('vic2', 'User', 'uid:13106', 'gid:20002', 'home:/', 'shell:/bin/sh', "
+        "'unix_enabled:True', 'altGuid:" +
+        std::string(32, '8') + "', account_sid=sid('vic'))");
+    startAgent();
+    const std::pair<const char*, const char*> cases[] = {{"vic2", "vic"}, {"vic", "vic2"}};
+    for (const auto& [asked, other] : cases) {
+        const ADObject user = findUserByName(asked);
+        fetchGroups(user, defaultOps);
+        ASSERT_TRUE(refreshUnixGroups(user));
+        clock.advance(std::chrono::hours(2));
+        findUserByName("vic2");
+        EXPECT_EQ(findUserByName(other).getString("_UnixMembershipAcquired"), "") << other;
+    }
 }
 
 TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
