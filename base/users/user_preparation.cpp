@@ -173,8 +173,11 @@ void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject&
     if (savedAt(previous) > savedAt(fresh)) eraseAttrs(fresh, PASSWORD_VERIFIER);
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
     if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
-    // Another identity may have another primary group, which its Unix groups leave out.
-    if (cacheKey(fresh) == cacheKey(previous)) preserveGroupsAttr(fresh, previous, ops);
+    const bool hasUnixGroups = fresh.hasValue(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
+    preserveGroupsAttr(fresh, previous, ops);
+    // The Unix groups leave out the primary group, and another identity may have another one.
+    if (!hasUnixGroups && cacheKey(fresh) != cacheKey(previous))
+        fresh.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
 }
 
 }  // namespace zorv

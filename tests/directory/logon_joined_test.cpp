@@ -418,6 +418,18 @@ TEST_F(Logons, GiveNoIdentityTheUnixGroupsOfAnother) {
     }
 }
 
+TEST_F(Logons, LeaveAFurtherIdentityItsGroupsInAnOutage) {
+    withAccounts("user('vak', 13145)\nunix_user('vak2', 13146, 'altGuid:" + std::string(32, 'c') +
+                 "', account_sid=sid('vak'))");
+    startAgent();
+    ASSERT_EQ(logOn("vak2"), 0);
+    // The cached copy is made anew.
+    clock.advance(std::chrono::hours(2));
+    findUserByName("vak2");
+    goOffline();
+    EXPECT_TRUE(findUserByName("vak2").hasValue("_groupSidList"));
+}
+
 TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
     configure("quorad.prevalidate.allow.users: uma");
     startAgent();
