@@ -39,7 +39,7 @@ sam::Answer rightsAnswer();
 // Returns false when that queue does not exist or takes no more work.
 bool scheduleRefreshUserSysrights(const ADObject& user);
 
-// Fetches the users with these DNs or extended DNs in one search.
+// Fetches the users with these DNs or extended DNs, and their profiles, in a few searches for all.
 ADObjectList batchFetchUsers(const BindingPtr& binding, const std::vector<std::string>& dns,
                              CacheOps ops);
 
