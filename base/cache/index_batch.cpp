@@ -32,6 +32,13 @@ void IndexBatch::writeErasures() {
             if (guid.isNull()) index->write(key, guid);
 }
 
+void IndexBatch::skipPutsOf(const IndexBatch& other) {
+    for (const auto& [index, changes] : other.m_changes)
+        for (const auto& [key, guid] : changes)
+            if (const Guid* own = find(*index, key); own && *own == guid)
+                m_changes[index].erase(key);
+}
+
 void IndexBatch::eraseAllOthers() {
     for (GuidIndex* index : GuidIndex::all()) {
         for (auto entry = index->first(); entry; entry = index->next(entry->key)) {

@@ -23,6 +23,8 @@ public:
 
     void writePuts();
     void writeErasures();
+    // Forgets the keys that were put for the same object in `other`.
+    void skipPutsOf(const IndexBatch& other);
     // Erases, from every index of the process, all keys that were not put in this batch.
     void eraseAllOthers();
 

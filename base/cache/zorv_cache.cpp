@@ -259,11 +259,15 @@ void ZorvCache::store(const ADObject& object) {
         m_helper->index(object);
         object.setIndexed(true);
     }
+    writeWith(batch, object);
+    object.setCache(this);
+}
+
+void ZorvCache::writeWith(IndexBatch& batch, const ADObject& object) {
     // In this order every stored object can be found at every moment.
     batch.writePuts();
-    write(key, object);
+    write(cacheKey(object), object);
     batch.writeErasures();
-    object.setCache(this);
 }
 
 void ZorvCache::store(const ADObjectList& objects) {
@@ -293,6 +297,8 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
     LOG(logger, DEBUG, "storeUpdateAttrs %s cache %s", isCached ? "in" : "not in",
         object.getString(PN::ZORV_DN).c_str());
     if (!isCached) return;
+    IndexBatch former;
+    if (m_helper && indexes == Indexes::update) m_helper->index(copy);
     for (const std::string& name : names) {
         if (object.attributeExists(name))
             copy[name] = object[name];
@@ -300,8 +306,13 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
             copy.erase(name);
     }
     if (indexes == Indexes::keep) return update(copy);
-    copy.setIndexed(false);
-    store(copy);
+    IndexBatch batch;
+    if (m_helper) {
+        m_helper->clearIndexes(copy, read(cacheKey(copy)));
+        m_helper->index(copy);
+    }
+    batch.skipPutsOf(former);
+    writeWith(batch, copy);
 }
 
 void ZorvCache::flush(const ADObject& object) {

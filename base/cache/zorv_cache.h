@@ -15,6 +15,7 @@
 
 namespace zorv {
 
+class IndexBatch;
 class ObjectHelper;
 
 // Returns the GUID under which an object is cached: the value of its "_AltKey" if it has one, else
@@ -67,7 +68,8 @@ public:
     void update(const ADObject& object);
     // Copies the attributes `names` from `object` into its cached copy; an attribute that `object`
     // lacks is erased from the copy. Does nothing when there is no cached copy: `object` may still
-    // be in preparation, and is then stored when that is finished.
+    // be in preparation, and is then stored when that is finished. Only the index keys that these
+    // attributes change are touched: another object may have taken one of the others.
     void storeUpdateAttrs(const ADObject& object, const std::vector<std::string>& names,
                           Indexes indexes);
 
@@ -99,6 +101,8 @@ private:
     ADObject parse(const Guid& key, std::string bytes);
     ADObject read(const Guid& key);
     void write(const Guid& key, const ADObject& object);
+    // Writes the object and the changed index keys in `batch`.
+    void writeWith(IndexBatch& batch, const ADObject& object);
     void empty();
     // Calls `visit` for each object except the version and dictionary records, until it returns
     // false. Throws IOException and BadDataException.

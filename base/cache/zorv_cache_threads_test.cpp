@@ -136,6 +136,14 @@ TEST_F(Cache, LeavesAKeyToTheObjectThatHasTakenIt) {
     EXPECT_EQ(m_helper.indexOfSid(successor.sid()), successor.guid());
     EXPECT_EQ(m_helper.indexOfSid(sidOf(77)), successor.guid());
 
+    former["sIDHistory"] = sidOf(77).binary();
+    m_cache.store(ADObjectList{former, successor});
+    former["_dn"] = "CN=Moved,DC=x";
+    m_cache.storeUpdateAttrs(former, {"_dn"}, ZorvCache::Indexes::update);
+    EXPECT_EQ(m_helper.indexOf("CN=Moved,DC=x"), former.guid());
+    EXPECT_EQ(m_helper.indexOf(successor.dn()), successor.guid());
+    EXPECT_EQ(m_helper.indexOfSid(sidOf(77)), successor.guid());
+
     m_cache.store(user(2));
     EXPECT_TRUE(m_helper.indexOfSid(sidOf(77)).isNull());
 }

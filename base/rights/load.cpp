@@ -151,9 +151,7 @@ void renewMovedUsers(const std::vector<std::string>& before, const std::vector<s
         if (!isUsable(cached)) continue;
         if (!equalNoCase(cached.dn(), dn)) {
             cached[PN::ZORV_DN] = dn;
-            // The copy's Unix name may be somebody else's by now. To index the copy again would
-            // take that name back.
-            dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::keep);
+            dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
         } else if (const auto known = former.find(guid);
                    known != former.end() && known->second != user) {
             byDomain[DN::domainFromDN(dn)].push_back(DN::extendedDN(guid, cached.sid(), dn));

@@ -19,6 +19,7 @@
 #include "base/rights/reload.h"
 #include "base/rights/xr_cache.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/users/attribute_lists.h"
 #include "base/users/find.h"
 #include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_agent.h"
@@ -332,6 +333,9 @@ sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
     m_clock.advance(std::chrono::seconds(10));
     EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
     EXPECT_EQ(findUserByUnixName("ten").getString("sAMAccountName"), "user0011");
+    EXPECT_EQ(find("CN=user0010,OU=Staff,DC=corp,DC=test", *getUserAttributes(), cacheOnlyOps)
+                  .getString("sAMAccountName"),
+              "user0010");
     editZones(R"(remove(defined("ten@corp.test"))
 sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
 }
