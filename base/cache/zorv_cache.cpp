@@ -297,8 +297,11 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
     LOG(logger, DEBUG, "storeUpdateAttrs %s cache %s", isCached ? "in" : "not in",
         object.getString(PN::ZORV_DN).c_str());
     if (!isCached) return;
+    const bool mayChangeKeys = m_helper && indexes == Indexes::update;
     IndexBatch former;
-    if (m_helper && indexes == Indexes::update) m_helper->index(copy);
+    if (mayChangeKeys) m_helper->index(copy);
+    IndexBatch batch;
+    if (mayChangeKeys) m_helper->clearIndexes(copy);
     for (const std::string& name : names) {
         if (object.attributeExists(name))
             copy[name] = object[name];
@@ -306,11 +309,7 @@ void ZorvCache::storeUpdateAttrs(const ADObject& object, const std::vector<std::
             copy.erase(name);
     }
     if (indexes == Indexes::keep) return update(copy);
-    IndexBatch batch;
-    if (m_helper) {
-        m_helper->clearIndexes(copy, read(cacheKey(copy)));
-        m_helper->index(copy);
-    }
+    if (mayChangeKeys) m_helper->index(copy);
     batch.skipPutsOf(former);
     writeWith(batch, copy);
 }
