@@ -118,9 +118,11 @@ TokenGroups currentOrKnownTokenGroups(const ADObject& user, bool isForeignUser) 
     const bool mayKeep = isForeignUser && hasGroupList(user);
     try {
         TokenGroups groups = tokenGroupsOf(user);
+        if (!groups.sids.empty() || !mayKeep) return groups;
+        // Behind a one-way trust, only a logon tells the foreign groups. They stand until the next.
+        if (isOutBoundTrust(user, true)) return {.sids = knownForeignGroups(user)};
         // Without token groups, only the KDC could have told the foreign ones.
-        if (!groups.sids.empty() || !mayKeep || !isKdcSilent(DN::domainFromDN(user.dn())))
-            return groups;
+        if (!isKdcSilent(DN::domainFromDN(user.dn()))) return groups;
         LOG(logger, INFO, "Keeping the foreign groups of %s: no KDC answers", user.dn().c_str());
     } catch (const ZORVException& e) {
         if (!mayKeep || !isOtherDomainsFailure(e)) throw;

@@ -218,6 +218,29 @@ TEST_F(ForeignUsers, KeepTheirGroupsWithoutTokenGroupsWhileNoKdcAnswers) {
     outputOf("nft delete table ip kdc");
 }
 
+// Only a logon tells the groups there.
+TEST_F(ForeignUsers, KeepTheirGroupsUntilTheNextLogonBehindAOneWayTrust) {
+    const std::string crew = addForeignGroup("crew", "ann");
+    withAccounts("group('boats', LOCAL, '<SID=" + crew + ">')");
+    configure("pam.deny.groups: boats@corp.test");
+    makeTrustOneWay();
+    startAgent();
+    ASSERT_EQ(logOn("oann"), 0);
+    const auto isAllowed = [&] {
+        m_clock.advance(std::chrono::hours(2));
+        fetchGroups(findUserByUnixName("oann"), defaultOps);
+        return IsUserAllowed(findUserByUnixName("oann"));
+    };
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(isAllowed());
+    withAccounts("change('boats', 'member', '<SID=" + crew + ">', 'delete')");
+    EXPECT_TRUE(isAllowed()) << "our own directory tells who is in our groups";
+
+    outputOf("$ON_DC3 samba-tool group removemembers crew ann -s /mnt/etc/smb.conf");
+    ASSERT_EQ(logOn("oann"), 0);
+    EXPECT_THAT(valuesIn(findUserByUnixName("oann"), "_groupSidList"),
+                testing::Not(testing::Contains(crew)));
+}
+
 TEST_F(ForeignUsers, AskASilentKdcOnceForAllTheirGroups) {
     editZones("user_profile('odora', None, 9004, parentLink='" + addForeignUser("dora") +
               "', foreign=True, upn='dora@other.test')");
