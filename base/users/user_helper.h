@@ -22,7 +22,9 @@ public:
     // Adds the zone data, the Kerberos and NTLM names, the password times and the shell, and copies
     // the attributes that exist only in the cache from `previous`.
     void prepare(ADObject& fresh, const ADObject& previous, CacheOps ops) override;
-    // Copies the offline logon data and the list of groups from `previous`.
+    // Copies the offline logon data and the list of groups from `previous`. From the copy of a
+    // further Unix identity it takes only the password hash and the groups, unless `fresh` has
+    // newer ones.
     void preserveLocalAttrs(const ADObject& fresh, const ADObject& previous, CacheOps ops) override;
     // See `censorUser`.
     void censor(const ADObject& user) override;

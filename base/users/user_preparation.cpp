@@ -1,5 +1,4 @@
 // How a user that was just read from the directory gets ready for the cache.
-#include "base/cache/zorv_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
@@ -54,13 +53,15 @@ constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLO
 // A placeholder user has no directory object from which these could be read again.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
                                                PN::ZORV_MINPWDAGE};
-constexpr std::string_view GROUPS[] = {
-    PN::ZORV_GROUPSIDLIST,   PN::ZORV_MEMBERSHIPACQUIRED,     PN::ZORV_PRIMARYGROUP,
-    PN::ZORV_REQUIREDGROUPS, PN::ZORV_REQUIREDGIDS,           PN::ZORV_UNIXGROUPS,
-    PN::ZORV_UNIXGIDS,       PN::ZORV_UNIXMEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED,
-    KNOWN_GROUPS_ACQUIRED};
+constexpr std::string_view DIRECTORY_GROUPS[] = {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED,
+                                                 PN::ZORV_UPDATEMEMBERSHIPNEEDED,
+                                                 KNOWN_GROUPS_ACQUIRED};
+constexpr std::string_view UNIX_GROUPS[] = {PN::ZORV_PRIMARYGROUP, PN::ZORV_REQUIREDGROUPS,
+                                            PN::ZORV_REQUIREDGIDS, PN::ZORV_UNIXGROUPS,
+                                            PN::ZORV_UNIXGIDS,     PN::ZORV_UNIXMEMBERSHIPACQUIRED};
 constexpr std::string_view SMARTCARD_GROUPS[] = {PN::ZORV_GROUPSIDLISTPKINIT,
                                                  PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME};
+constexpr std::string_view TIME_LIMITED_GROUPS[] = {PN::ZORV_MSPAMTGTEXPIRETIME};
 
 void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOps ops) {
     copyAttrsIfAbsent(fresh, previous, SMARTCARD_GROUPS);
@@ -68,14 +69,27 @@ void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOp
     if (fresh.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0) >
         previous.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0))
         return;
-    copyAttrsIfAbsent(fresh, previous, GROUPS);
+    copyAttrsIfAbsent(fresh, previous, DIRECTORY_GROUPS);
+    copyAttrsIfAbsent(fresh, previous, UNIX_GROUPS);
     if (msPamPrivEscalationFeatureEnabled())
-        copyAttrIfAbsent(fresh, previous, PN::ZORV_MSPAMTGTEXPIRETIME);
+        copyAttrsIfAbsent(fresh, previous, TIME_LIMITED_GROUPS);
     if (isMembershipUpdated(previous, ops)) return;
     fresh[PN::ZORV_UPDATEMEMBERSHIPNEEDED] = true;
     LOG(logger, DEBUG,
         "Cached obj for %s has expired, set flag to force update of user's group membership.",
         fresh.getString(PN::AD_CN).c_str());
+}
+
+// Copies the attributes in `lists` from another copy of the same account, unless `user` has newer
+// ones. The attribute `time` tells their age.
+void takeUnlessOlder(const ADObject& user, const ADObject& other, std::string_view time,
+                     std::initializer_list<std::span<const std::string_view>> lists) {
+    const time_t current = user.getUnixTime(time, 0), others = other.getUnixTime(time, 0);
+    if (others < current) return;
+    for (const auto names : lists) {
+        if (others > current) eraseAttrs(user, names);
+        copyAttrsIfAbsent(user, other, names);
+    }
 }
 
 void fillGecos(const ADObject& user) {
@@ -165,19 +179,17 @@ void UserObjectHelper::prepare(ADObject& fresh, const ADObject& previous, CacheO
 void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject& previous,
                                           CacheOps ops) {
     if (!isUsable(previous)) return;
-    // The daemon keeps a hash of the last password with the identity that was used, and all
-    // identities of an account have one password.
-    const auto savedAt = [](const ADObject& user) {
-        return user.getUnixTime(PN::ZORV_HASHTIMESTAMP, 0);
-    };
-    if (savedAt(previous) > savedAt(fresh)) eraseAttrs(fresh, PASSWORD_VERIFIER);
+    if (previous.hasValue(PN::ZORV_ALTKEY)) {
+        // A further Unix identity was made from the account's own copy. The only news in it is what
+        // logons under that identity have brought.
+        takeUnlessOlder(fresh, previous, PN::ZORV_HASHTIMESTAMP, {PASSWORD_VERIFIER});
+        takeUnlessOlder(fresh, previous, PN::ZORV_MEMBERSHIPACQUIRED,
+                        {DIRECTORY_GROUPS, SMARTCARD_GROUPS, TIME_LIMITED_GROUPS});
+        return;
+    }
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
     if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
-    const bool hasUnixGroups = fresh.hasValue(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
     preserveGroupsAttr(fresh, previous, ops);
-    // The Unix groups leave out the primary group, and another identity may have another one.
-    if (!hasUnixGroups && cacheKey(fresh) != cacheKey(previous))
-        fresh.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
 }
 
 }  // namespace zorv

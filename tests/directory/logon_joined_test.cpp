@@ -399,6 +399,22 @@ TEST_F(Logons, LeaveAPasswordHashWithTheIdentityThatWasUsed) {
     EXPECT_EQ(hashAfterExpiry(), "") << "another account has the identity now";
 }
 
+TEST_F(Logons, OfflineEndWithPrevalidationUnderEveryNameOfTheAccount) {
+    withAccounts(
+        "user('ina', 13107); change('ina', 'servicePrincipalName', 'preval/ina')\n"
+        "unix_user('ina2', 13108, 'altGuid:" +
+        std::string(32, '9') + "', account_sid=sid('ina'))");
+    configure("quorad.prevalidate.allow.users: ina@corp.test");
+    startAgent();
+    updateUserServiceTickets();
+    for (const char* name : {"ina", "ina2"}) ASSERT_EQ(logOnOffline(name), 0) << name;
+    configure("quorad.prevalidate.allow.users: ann");
+    updateUserServiceTickets();
+    clock.advance(std::chrono::hours(2));
+    for (const char* name : {"ina2", "ina"})
+        EXPECT_EQ(logOnOffline(name), SERVICE_TICKET_NOT_CACHED) << name;
+}
+
 // One identity's list of Unix groups lacks its primary group, which the other one needs there.
 TEST_F(Logons, GiveNoIdentityTheUnixGroupsOfAnother) {
     withAccounts(
@@ -422,12 +438,17 @@ TEST_F(Logons, LeaveAFurtherIdentityItsGroupsInAnOutage) {
     withAccounts("user('vak', 13145)\nunix_user('vak2', 13146, 'altGuid:" + std::string(32, 'c') +
                  "', account_sid=sid('vak'))");
     startAgent();
-    ASSERT_EQ(logOn("vak2"), 0);
-    // The cached copy is made anew.
-    clock.advance(std::chrono::hours(2));
-    findUserByName("vak2");
+    const auto logOnAndExpire = [&] {
+        ASSERT_EQ(logOn("vak2"), 0);
+        clock.advance(std::chrono::hours(2));
+        findUserByName("vak2");
+    };
+    logOnAndExpire();
+    withAccounts("join('developers', 'vak')");
+    const std::string developers = sidOfAccount("developers");
+    logOnAndExpire();
     goOffline();
-    EXPECT_TRUE(findUserByName("vak2").hasValue("_groupSidList"));
+    EXPECT_THAT(valuesIn(findUserByName("vak2"), "_groupSidList"), testing::Contains(developers));
 }
 
 TEST_F(Logons, WithAnOldPasswordEndAtALogonWithTheNewOne) {
