@@ -1,4 +1,5 @@
 // How a user that was just read from the directory gets ready for the cache.
+#include "base/cache/zorv_cache.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
@@ -185,6 +186,8 @@ void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject&
         takeUnlessOlder(fresh, previous, PN::ZORV_HASHTIMESTAMP, {PASSWORD_VERIFIER});
         takeUnlessOlder(fresh, previous, PN::ZORV_MEMBERSHIPACQUIRED,
                         {DIRECTORY_GROUPS, SMARTCARD_GROUPS, TIME_LIMITED_GROUPS});
+        if (cacheKey(fresh) == cacheKey(previous))
+            takeUnlessOlder(fresh, previous, PN::ZORV_UNIXMEMBERSHIPACQUIRED, {UNIX_GROUPS});
         return;
     }
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);

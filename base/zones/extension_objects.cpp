@@ -65,10 +65,14 @@ ADObject withSecondaryIdentity(ExtSchema& schema, const ADObject& extension, con
     identity.erase(PN::ZORV_OVERRIDDENNAME);
     identity.erase(PN::ZORV_SYSRIGHTSACQUIRED);
     schema.applyExtension(extension, identity);
-    // A user's Unix groups leave out the primary group, so another one makes them outdated.
-    if (category == AD_USER_CATEGORY &&
-        identity.getString(PN::ZORV_GID) != user.getString(PN::ZORV_GID))
+    if (category == AD_USER_CATEGORY) {
+        // Unix groups depend on the identity's name and primary group.
         identity.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
+        // Logons under this identity have written to the copy that is overwritten below.
+        if (const ADObject former = dcCache().fetch(cacheKey(identity));
+            isUsable(former) && former.guid() == identity.guid())
+            ADObjectHelper::instance().preserveLocalAttrs(identity, former, ops);
+    }
     if (zones->isHierarchical() &&
         conflictsWithNearerZone(*zones, identity, category, {.id = level, .name = level}, ops))
         return nullptr;

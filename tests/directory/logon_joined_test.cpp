@@ -14,6 +14,7 @@
 #include "base/logon/renewal.h"
 #include "base/logon/service_logon.h"
 #include "base/membership/user_groups.h"
+#include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/system/random_util.h"
 #include "base/users/account_state.h"
@@ -50,6 +51,12 @@ group("travellers", GLOBAL, "pia", "paul", "pat", gid=23001); group("grounded", 
     }
     static int change(const std::string& name, const std::string& from, const std::string& to) {
         return errorCodeOf([&] { changeUserPassword(name, to, from); });
+    }
+
+    static void listUsers() {
+        SessionData session;
+        while (!session.nextItem(DSObjectType_User).isNull()) {
+        }
     }
 
     ShiftedClock clock;
@@ -394,6 +401,11 @@ TEST_F(Logons, LeaveAPasswordHashWithTheIdentityThatWasUsed) {
     EXPECT_EQ(hashAfterExpiry(), "second") << "the password was changed elsewhere";
     save("ugo2", "third");
     EXPECT_EQ(hashAfterExpiry(), "third");
+    // A listing makes the identity anew before its copy has expired.
+    clock.advance(1s);
+    save("ugo2", "fourth");
+    listUsers();
+    EXPECT_EQ(findUserByName("ugo2").getString("_passwordHash"), "fourth");
     withAccounts("sam.delete('CN=ugo2,CN=Users,CN=classic,OU=Zones,DC=corp,DC=test')\n" +
                  VS(identity.c_str(), "zeno"));
     EXPECT_EQ(hashAfterExpiry(), "") << "another account has the identity now";
@@ -415,15 +427,20 @@ TEST_F(Logons, OfflineEndWithPrevalidationUnderEveryNameOfTheAccount) {
         EXPECT_EQ(logOnOffline(name), SERVICE_TICKET_NOT_CACHED) << name;
 }
 
-// One identity's list of Unix groups lacks its primary group, which the other one needs there.
+// One identity's list of Unix groups lacks its primary group, which the other one needs there. An
+// override may put only one of them into a group.
 TEST_F(Logons, GiveNoIdentityTheUnixGroupsOfAnother) {
     withAccounts(
         "user('vic', 13105); join('developers', 'vic')\n"
         "profile('vic2', 'User', 'uid:13106', 'gid:20002', 'home:/', 'shell:/bin/sh', "
         "'unix_enabled:True', 'altGuid:" +
-        std::string(32, '8') + "', account_sid=sid('vic'))");
+        std::string(32, '8') +
+        "', account_sid=sid('vic'))\n"
+        "unix_user('vic3', 13109, 'altGuid:" +
+        std::string(32, 'd') + "', account_sid=sid('vic'))");
     startAgent();
-    const std::pair<const char*, const char*> cases[] = {{"vic2", "vic"}, {"vic", "vic2"}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"vic2", "vic"}, {"vic", "vic2"}, {"vic", "vic3"}};
     for (const auto& [asked, other] : cases) {
         const ADObject user = findUserByName(asked);
         fetchGroups(user, defaultOps);
@@ -432,6 +449,10 @@ TEST_F(Logons, GiveNoIdentityTheUnixGroupsOfAnother) {
         findUserByName("vic2");
         EXPECT_EQ(findUserByName(other).getString("_UnixMembershipAcquired"), "") << other;
     }
+    const ADObject second = findUserByName("vic2");
+    ASSERT_TRUE(refreshUnixGroups(second));
+    listUsers();
+    EXPECT_EQ(valuesIn(findUserByName("vic2"), "_unixGroups"), valuesIn(second, "_unixGroups"));
 }
 
 TEST_F(Logons, LeaveAFurtherIdentityItsGroupsInAnOutage) {
