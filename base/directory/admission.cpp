@@ -229,7 +229,8 @@ void VEDezurBinding::readAgain(const ADObject& cached) {
     expire(cached);
     underWay.push_back(guid);
     try {
-        fetch(guid.toDN(), *getAttributesForCategory(cached.category()), defaultOps);
+        // With the cached profile of a leaver, the Unix name would go back from a newcomer.
+        fetch(guid.toDN(), *getAttributesForCategory(cached.category()), refreshOps);
     } catch (const ZORVException& error) {
         LOG(logger, DEBUG, "Cannot read %s again: %s", cached.dn().c_str(), error.what());
     }

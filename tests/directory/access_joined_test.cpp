@@ -426,6 +426,23 @@ user_profile("twin3", "twin", 8202, altGuid="2" * 32, unix_enabled=False))");
     EXPECT_EQ(findUserByName("first").getString("_passwordHash"), "new");
 }
 
+TEST_F(Access, ANewcomerKeepsTheNamesOfALeaver) {
+    ShiftedClock clock;
+    editZones(R"(add_user("kit"); user_profile("kit", "kit", 8300))");
+    startAgent();
+    const ADObject leaver = findUserByName("kit");
+    editZones(R"(
+sam.delete(profile_dn("User", "kit"))
+sam.rename("CN=kit," + STAFF, "CN=leaver," + STAFF)
+change("CN=leaver," + STAFF, sAMAccountName="leaver")
+add_user("kit"); user_profile("kit", "kit", 8300))");
+    clock.advance(std::chrono::seconds(10));
+    const ADObject newcomer = findUserByADName("kit", refreshOps | CacheOps::forced);
+    ASSERT_NE(newcomer.guid(), leaver.guid());
+    EXPECT_EQ(findUserByUnixName("kit").guid(), newcomer.guid());
+    EXPECT_EQ(findUserByUID(8300).guid(), newcomer.guid());
+}
+
 TEST_F(Access, ListsRequireMultiFactorAuthenticationInAClassicZone) {
     startAgent();
     writeRefusedList();
