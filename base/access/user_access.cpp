@@ -132,9 +132,9 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
                         result::NETWORK_ERROR);
 }
 
-// The store of roles names users by DN. So it knows no own roles of a user who was moved or renamed
-// since it was loaded, and may take the user for another one who was at the new DN. It is loaded
-// again at once when either DN has roles.
+// The store of roles has users without roles of their own by their DNs alone. So it may take
+// somebody for a user who was at that DN when it was loaded, and is loaded again at once when a
+// user has moved from or to a DN with roles.
 void reloadRolesOfMovedUser(const ADObject& user) {
     const ADObject before = dcCache().fetch(cacheKey(user));
     if (!isUsable(before) || equalNoCase(before.dn(), user.dn()) ||

@@ -59,7 +59,8 @@ AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
     : m_cache(cache),
       m_readOnlyMode(readOnlyMode),
       m_begin(cache.prepare("begin")),
-      m_commit(cache.prepare("commit")) {
+      m_commit(cache.prepare("commit")),
+      m_assignedKey(cache.prepare("select [group] from member where [user] = ?1")) {
     cache.database().createFunction("ismember", [this](std::string_view group) {
         return std::binary_search(m_members.begin(), m_members.end(), group);
     });
@@ -74,15 +75,24 @@ AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
     if (builtAt == 0 || statistics["groupstamp"] < builtAt) m_groupStamp = statistics["groupstamp"];
 }
 
+std::string AssignmentFinder::assignedKeyOf(const UserContext& user) {
+    if (user.guid.isNull()) return user.key;
+    m_assignedKey.bindText(1, user.guid.toDN());
+    const std::string key = m_assignedKey.step() ? m_assignedKey.columnText(0) : user.key;
+    m_assignedKey.reset();
+    return key;
+}
+
 void AssignmentFinder::forEach(const UserContext& user, const Selection& selection,
                                const RowHandler& handle, Reach reach) {
     const std::string markedUid = PrincipalType::ID_MARK + user.uid;
     const std::string markedGid = PrincipalType::ID_MARK + user.gid;
+    const std::string key = assignedKeyOf(user);
     Runs runs;
     if (!user.isLocal) {
-        runs.push_back({Road::principal, PrincipalType::USER, {user.key}});
+        runs.push_back({Road::principal, PrincipalType::USER, {key}});
         if (reach == Reach::all) runs.push_back({Road::everybody, PrincipalType::EVERY_USER});
-        scheduleSqlForADGroup(user, runs);
+        scheduleSqlForADGroup(user, key, runs);
     } else if (user.key == ALL_USERS) {
         runs.push_back({Road::computerRoles});
     } else {
@@ -98,13 +108,14 @@ void AssignmentFinder::forEach(const UserContext& user, const Selection& selecti
     m_commit.execute();
 }
 
-void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, Runs& runs) {
+void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, std::string_view key,
+                                             Runs& runs) {
     if (!user.groupSids) {
         if (m_lacksMembers)
             throw BaseException("Neither the groups of " + user.key +
                                     " nor the members of all groups with roles are known",
                                 result::NETWORK_ERROR);
-        runs.push_back({Road::memberTable, PrincipalType::GROUP, {user.key}});
+        runs.push_back({Road::memberTable, PrincipalType::GROUP, {key}});
         return;
     }
     const auto& groups = *user.groupSids;

@@ -44,6 +44,10 @@ public:
     void forEach(const UserContext& user, const Selection& selection, const RowHandler& handle,
                  Reach reach = Reach::all);
 
+    // Returns the principal key that a directory user has in the assignments. Somebody who was
+    // moved since the load has another DN by now.
+    std::string assignedKeyOf(const UserContext& user);
+
 private:
     // The ways in which an assignment can apply to a user. Each has its own SQL statement.
     enum class Road { principal, memberTable, groupFunction, everybody, computerRoles };
@@ -56,7 +60,7 @@ private:
     };
     using Runs = std::vector<SQLRun>;
 
-    void scheduleSqlForADGroup(const UserContext& user, Runs& runs);
+    void scheduleSqlForADGroup(const UserContext& user, std::string_view key, Runs& runs);
     void scheduleSqlForLocalGroup(const UserContext& user, std::string_view markedGid, Runs& runs);
     bool localGroupsAreAsLoaded() const;
     bool execute(const SQLRun& run, const Selection& selection, const RowHandler& handle);
@@ -66,6 +70,7 @@ private:
     const bool m_readOnlyMode;
     Sqlite::Statement m_begin;
     Sqlite::Statement m_commit;
+    Sqlite::Statement m_assignedKey;
     // Whether the table `member` may lack a user's group.
     bool m_lacksMembers = false;
     bool m_anyLocalGroup = false;

@@ -129,7 +129,7 @@ bool XRDataReader::hasOwnRoles(const UserContext& user) {
     Sqlite::Statement query =
         m_cache->prepare("select 1 from assignment where +principal_type = ?1 and principal = ?2");
     query.bindText(1, PrincipalType::USER);
-    query.bindText(2, user.key);
+    query.bindText(2, m_finder.assignedKeyOf(user));
     return query.step();
 }
 

@@ -23,7 +23,6 @@
 #include "base/rights/sam_loader.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
-#include "base/zones/profile_batch.h"
 #include "safe/replace_file.h"
 
 namespace zorv::sam {
@@ -123,47 +122,15 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
     return {found.begin(), found.end()};
 }
 
-// Reads these users of one domain again, a batch at a time.
-void renewUsers(const std::string& domain, const std::vector<std::string>& users) {
-    const CacheOps ops = without(defaultOps, CacheOps::read);
-    const BindingPtr binding = getBinding(domain);
-    for (const auto batch : inBatches(users)) {
-        if (isShuttingDown()) return;
-        ProfileBatch profiles;
-        profiles.read({batch.begin(), batch.end()}, binding, ops, ExtType::user);
-        binding->search({.filter = anyOf(batch, withGuid), .attributes = *getUserAttributes()},
-                        ops);
-    }
-}
-
-// Answers about a user go by the DN of the cached copy. If that is the former one, it is corrected,
-// which takes no controller. If the copy was read since the move, the former file knew no roles of
-// that user, and all is decided anew. Takes the extended DNs that the users had at the last build,
-// and have now.
-void renewMovedUsers(const std::vector<std::string>& before, const std::vector<std::string>& now) {
-    std::map<Guid, std::string> former;
-    for (const std::string& user : before) former[Guid::fromExtendedDN(user)] = user;
-    std::map<std::string, std::vector<std::string>> byDomain;
-    for (const std::string& user : now) {
+// Corrects the DNs of cached users, so that they are found by these while no controller answers.
+// Takes the extended DNs.
+void renewMovedUsers(const std::vector<std::string>& users) {
+    for (const std::string& user : users) {
         const std::string dn = DN::dnFromExtendedDN(user);
-        const Guid guid = Guid::fromExtendedDN(user);
-        const ADObject cached = dcCache().fetch(guid);
-        if (!isUsable(cached)) continue;
-        if (!equalNoCase(cached.dn(), dn)) {
-            cached[PN::ZORV_DN] = dn;
-            dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
-        } else if (const auto known = former.find(guid);
-                   known != former.end() && known->second != user) {
-            byDomain[DN::domainFromDN(dn)].push_back(DN::extendedDN(guid, cached.sid(), dn));
-        }
-    }
-    for (const auto& [domain, users] : byDomain) {
-        try {
-            renewUsers(domain, users);
-        } catch (const ZORVException& e) {
-            LOG(logger, INFO, "Can't read the moved users of %s again: %s", domain.c_str(),
-                e.what());
-        }
+        const ADObject cached = dcCache().fetch(Guid::fromExtendedDN(user));
+        if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
+        cached[PN::ZORV_DN] = dn;
+        dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
     }
 }
 
@@ -210,8 +177,7 @@ public:
         marker[STORE_TIMES_ATTRIBUTE] = timesToText(timesOf(m_stores));
         dcCache().store(marker);
         removeRequestFiles();
-        renewMovedUsers(lastUsers(ASSIGNED_USERS_ATTRIBUTE),
-                        getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
+        renewMovedUsers(getValues(marker, ASSIGNED_USERS_ATTRIBUTE));
         return true;
     }
 

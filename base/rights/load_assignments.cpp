@@ -173,8 +173,8 @@ void SamLoader::assignToDirectoryMember(const std::string& member, const Assignm
     const std::string key = substringBefore(lower(DN::dnFromExtendedDN(member)), FOREIGN_CONTAINER);
     const auto assignAs = [&](std::string_view type) {
         if (type == PrincipalType::USER && !isForeignKey(key) && member.starts_with("<GUID="))
-            m_assignedUsers.push_back(member);
-        if (type != PrincipalType::GROUP)
+            assignToUser(member, key, assignment);
+        else if (type != PrincipalType::GROUP)
             addRows(assignment, type, key);
         else if (const auto sid = groupSid(member, key))
             addRows(assignment, type, *sid);
@@ -184,6 +184,17 @@ void SamLoader::assignToDirectoryMember(const std::string& member, const Assignm
     const Kind kind = isForeignKey(key) ? kindOfForeignPrincipal(key) : kindOf(member);
     if (kind != Kind::group) assignAs(PrincipalType::USER);
     if (kind != Kind::user) assignAs(PrincipalType::GROUP);
+}
+
+// A user who is moved keeps the GUID, so the table `member` leads from that to the user's key.
+// Cached assignments may have different DNs of one user, who must have one key.
+void SamLoader::assignToUser(const std::string& user, const std::string& key,
+                             const Assignment& assignment) {
+    m_assignedUsers.push_back(user);
+    const Guid guid = Guid::fromExtendedDN(user);
+    const auto [known, isNew] = m_userKeys.try_emplace(guid, key);
+    if (isNew) addMember(guid.toDN(), key);
+    addRows(assignment, PrincipalType::USER, known->second);
 }
 
 // The kind is unknown when the principal's forest can't be asked or doesn't trust ours.

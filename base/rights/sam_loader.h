@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -68,6 +69,8 @@ private:
     Kind kindOf(const std::string& member) const;
     std::optional<std::string> groupSid(const std::string& member, const std::string& key);
     void addRows(const Assignment& assignment, std::string_view type, std::string_view principal);
+    void assignToUser(const std::string& user, const std::string& key,
+                      const Assignment& assignment);
 
     // In load_members.cpp.
     void expandGroup(const ADObject& group);
@@ -92,6 +95,7 @@ private:
     std::unordered_map<std::string, int64_t> m_rolesByDn;
     std::unordered_map<std::string, ADObject> m_environments;
     std::unordered_map<std::string, std::optional<std::string>> m_groupSids;
+    std::map<Guid, std::string> m_userKeys;
 
     std::set<std::string> m_localGroups;
     int m_commandSequence = 0;

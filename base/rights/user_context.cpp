@@ -7,6 +7,7 @@ namespace zorv::sam {
 
 UserContext::UserContext(const ADObject& user, std::string principalKey)
     : key(std::move(principalKey)),
+      guid(user.guid()),
       unixName(user.getString(PN::ZORV_UNIXNAME)),
       gid(user.getString(PN::ZORV_GID)) {
     if (hasGroupList(user) && user.category() == "Person")

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/foundation/guid.h"
 #include "base/object/object.h"
 #include "base/rights/answers.h"
 
@@ -19,6 +20,8 @@ struct UserContext {
     bool isLocal = false;
     // The principal key of a directory user, the name of a local one.
     std::string key;
+    // Leads to the key that a moved user has in the assignments. Null for a local user.
+    Guid guid;
     // The uid of a local user. Directory users can't be assigned roles by uid.
     std::string uid;
     // The Unix name and the primary gid, by which the user's local groups are found.

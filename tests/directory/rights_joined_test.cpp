@@ -303,20 +303,23 @@ replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))py");
     editZones(R"(remove(find("kim")))");
 }
 
-TEST_F(Rights, ComeBackAtOnceToAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
+TEST_F(Rights, StayWithAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
     editZones(R"(
 sid = sam.schema_format_value("objectSid", sam.search(find("user0010"), 0)[0]["objectSid"][0])
-add("CN=ten@corp.test,CN=Users," + zone_dn("web"), "serviceConnectionPoint",
-    displayName="$ZorvUserVersion4",
-    keywords=["parentLink:" + sid.decode(), "login:ten", "uid:30010", "gid:40001", "home:/home/ten",
-              "shell:/bin/sh"]))");
+for number, (name, *further) in enumerate([["ten"], ["second", "altGuid:" + "1" * 32]]):
+    add(f"CN={name}@corp.test,CN=Users," + zone_dn("web"), "serviceConnectionPoint",
+        displayName="$ZorvUserVersion4",
+        keywords=["parentLink:" + sid.decode(), "login:" + name, f"uid:{30010 + number}",
+                  "gid:40001", "home:/home/ten", "shell:/bin/sh", *further]))");
     startInWeb();
-    const auto isFound = [] { return !passwdEntryByName("user0010").empty(); };
+    const auto isFound = [] {
+        return !passwdEntryByName("user0010").empty() && !passwdEntryByName("second").empty();
+    };
     ASSERT_TRUE(isFound());
     for (const char* unit : {"Staff", "People"}) {
         editZones(VS(R"(sam.rename(find("user0010"), "CN=user0010,OU=%s,DC=corp,DC=test"))", unit));
         m_clock.advance(std::chrono::hours(2));
-        isFound();
+        EXPECT_TRUE(isFound()) << unit;
         awaitBackgroundWork();
         EXPECT_TRUE(isFound()) << unit;
     }
@@ -336,7 +339,7 @@ sam.rename(find("user0010"), "CN=user0010,OU=Staff,DC=corp,DC=test"))");
     EXPECT_EQ(find("CN=user0010,OU=Staff,DC=corp,DC=test", *getUserAttributes(), cacheOnlyOps)
                   .getString("sAMAccountName"),
               "user0010");
-    editZones(R"(remove(defined("ten@corp.test"))
+    editZones(R"(remove(defined("ten@corp.test")); remove(defined("second@corp.test"))
 sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
 }
 
@@ -569,7 +572,7 @@ assign("classic", "mixed", "role-inmate", header, ["developers", "dee"])
     for (const char* unit : {"People", "Staff"}) {
         editZones(VS(R"(sam.rename(find("dee"), "CN=dee,OU=%s,DC=corp,DC=test"))", unit));
         m_clock.advance(std::chrono::hours(2));
-        userWithGroups("dee");
+        EXPECT_TRUE(IsSandBoxed(userWithGroups("dee"))) << unit;
         awaitBackgroundWork();
         EXPECT_TRUE(IsSandBoxed(userWithGroups("dee"))) << unit;
     }
