@@ -433,8 +433,8 @@ TEST_F(Access, ANewcomerKeepsTheNamesOfALeaver) {
     const ADObject leaver = findUserByName("kit");
     editZones(R"(
 sam.delete(profile_dn("User", "kit"))
-sam.rename("CN=kit," + STAFF, "CN=leaver," + STAFF)
-change("CN=leaver," + STAFF, sAMAccountName="leaver")
+sam.rename("CN=kit," + STAFF, "CN=kit-old," + STAFF)
+change("CN=kit-old," + STAFF, sAMAccountName="kit-old")
 add_user("kit"); user_profile("kit", "kit", 8300))");
     clock.advance(std::chrono::seconds(10));
     const ADObject newcomer = findUserByADName("kit", refreshOps | CacheOps::forced);
