@@ -115,7 +115,8 @@ ADObject findByCanonicalName(const std::string& name, std::string_view category,
     } else if (const ADObject found = binding->fetch(dn, *attributes, ops); isUsable(found)) {
         return found;
     }
-    return rememberMiss(category, PN::AD_CANONICALNAME, name, ops);
+    return rememberMiss(category, PN::AD_CANONICALNAME, name, ops,
+                        binding ? binding->getDomain() : "");
 }
 
 }  // namespace zorv

@@ -252,6 +252,18 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
         sweep();
         EXPECT_TRUE(isAdmitted()) << i;
     }
+    // The forest comes back for a moment, which is time enough for one refresh and one sweep.
+    startController("DC3");
+    const BindingPtr theirs = getBinding("other.test");
+    for (int i = 0; i < 100 && !theirs->isAvailable(); ++i) ageBindings();
+    ASSERT_TRUE(theirs->isAvailable());
+    RefreshPamControlGroups();
+    sweep();
+    stopController("DC3");
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::hours(1));
+        EXPECT_TRUE(isAdmitted()) << i;
+    }
 
     // A name that can't be looked up doesn't keep the groups behind it from being refreshed.
     configure(
