@@ -57,11 +57,10 @@ ADObject fetchFromDomainOf(const SID& sid, const AttributeList& attributes, Cach
 }
 
 // Handles an expired negative entry or placeholder, which can't be read again by its GUID. Returns
-// "not found".
+// "not found". A negative entry stays until the sweep: when the next question finds that its domain
+// is down, it is all that is known of the name.
 ADObject retireMadeUpObject(const ADObject& cached) {
-    if (cached.isNegative()) {
-        dcCache().flush(cached);
-    } else if (cached.category() == AD_GROUP_CATEGORY) {
+    if (!cached.isNegative() && cached.category() == AD_GROUP_CATEGORY) {
         LOG(logger, DEBUG, "Flushing fake group object ' %s' from cache.", cached.dn().c_str());
         dcCache().flush(cached);
     }

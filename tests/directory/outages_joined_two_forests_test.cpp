@@ -252,11 +252,14 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
         sweep();
         EXPECT_TRUE(isAdmitted()) << i;
     }
+    const auto comeBack = [&] {
+        startController("DC3");
+        const BindingPtr theirs = getBinding("other.test");
+        for (int i = 0; i < 100 && !theirs->isAvailable(); ++i) ageBindings();
+        ASSERT_TRUE(theirs->isAvailable());
+    };
     // The forest comes back for a moment, which is time enough for one refresh and one sweep.
-    startController("DC3");
-    const BindingPtr theirs = getBinding("other.test");
-    for (int i = 0; i < 100 && !theirs->isAvailable(); ++i) ageBindings();
-    ASSERT_TRUE(theirs->isAvailable());
+    comeBack();
     RefreshPamControlGroups();
     sweep();
     stopController("DC3");
@@ -264,6 +267,21 @@ TEST_F(Outages, ADeletedGroupOfTheirsOnTheDenyListRefusesNobody) {
         m_clock.advance(std::chrono::hours(1));
         EXPECT_TRUE(isAdmitted()) << i;
     }
+    // A short outage, and another one an hour later, before anybody has asked that forest again.
+    comeBack();
+    RefreshPamControlGroups();
+    m_clock.advance(std::chrono::minutes(61));
+    stopController("DC3");
+    EXPECT_TRUE(isAdmitted());
+    comeBack();
+    m_clock.advance(std::chrono::minutes(59) + std::chrono::seconds(50));
+    RefreshPamControlGroups();
+    sweep();
+    stopController("DC3");
+    m_clock.advance(std::chrono::minutes(2));
+    // The first question of an outage finds out about it.
+    isAdmitted();
+    EXPECT_TRUE(isAdmitted());
 
     // A name that can't be looked up doesn't keep the groups behind it from being refreshed.
     configure(
