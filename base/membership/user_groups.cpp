@@ -99,7 +99,10 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
         return groups;
     } catch (const ZORVException& e) {
         LOG(logger, DEBUG, "Could not get tokenGroup attribute: %s", e.what());
-        if (isConnectionFailure(e) || dynamic_cast<const LDAPNoSuchObjectException*>(&e)) throw;
+        // Without a ticket, as when a trust is broken, the controller wasn't even asked.
+        if (isConnectionFailure(e) || dynamic_cast<const KerberosException*>(&e) ||
+            dynamic_cast<const LDAPNoSuchObjectException*>(&e))
+            throw;
         return {};
     }
 }

@@ -13,6 +13,7 @@
 #include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/membership_state.h"
 #include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
@@ -239,6 +240,24 @@ TEST_F(ForeignUsers, KeepTheirGroupsUntilTheNextLogonBehindAOneWayTrust) {
     ASSERT_EQ(logOn("oann"), 0);
     EXPECT_THAT(valuesIn(findUserByUnixName("oann"), "_groupSidList"),
                 testing::Not(testing::Contains(crew)));
+}
+
+TEST_F(ForeignUsers, KeepTheirGroupsWhileTheirControllersRefuseThisHost) {
+    startAgent();
+    ASSERT_EQ(logOn("oann"), 0);
+    const Texts groups = valuesIn(findUserByUnixName("oann"), "_groupSidList");
+    EXPECT_THAT(groups, testing::Not(testing::IsEmpty()));
+    stopAgent();
+    // The agent still has the list of trusts from before.
+    makeTrustOneWay();
+    startAgent();
+    for (int i = 0; i < 2; ++i) {
+        m_clock.advance(std::chrono::hours(2));
+        const ADObject oann = findUserByUnixName("oann");
+        fetchGroups(oann, defaultOps);
+        EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
+        EXPECT_FALSE(expiredGroup(oann, defaultOps)) << "the next look-up would ask again";
+    }
 }
 
 TEST_F(ForeignUsers, AskASilentKdcOnceForAllTheirGroups) {
