@@ -51,12 +51,6 @@ void provideMembers(const ADObject& group) {
     }
 }
 
-// Returns when the directory last told the groups of the user. While the forest of a foreign user
-// is down, the list is renewed from what was known then.
-time_t groupsRead(const ADObject& user) {
-    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED, acquired(user));
-}
-
 // Whether the last list of members counts, however old it is. Those of a group in the forest of the
 // user do while the user's groups can't be read either.
 bool isLastListUsed(const ADObject& group, const ADObject& user) {

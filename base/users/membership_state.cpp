@@ -73,6 +73,11 @@ bool isProvisionalDecisionOutdated(const ADObject& user) {
            ObjectHelper::isFromFuture(decided);
 }
 
+time_t groupsRead(const ADObject& user) {
+    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED,
+                            user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0));
+}
+
 void markMembershipAcquired(const ADObject& user) {
     sortUniqueValues(user, PN::ZORV_GROUPSIDLIST);
     user[PN::ZORV_MEMBERSHIPACQUIRED] = wallSeconds();

@@ -82,10 +82,11 @@ void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOp
 }
 
 // Copies the attributes in `lists` from another copy of the same account, unless `user` has newer
-// ones. The attribute `time` tells their age.
-void takeUnlessOlder(const ADObject& user, const ADObject& other, std::string_view time,
+// ones. `timeOf` returns the time from which a copy has them.
+template <class TimeOf>
+void takeUnlessOlder(const ADObject& user, const ADObject& other, TimeOf timeOf,
                      std::initializer_list<std::span<const std::string_view>> lists) {
-    const time_t current = user.getUnixTime(time, 0), others = other.getUnixTime(time, 0);
+    const time_t current = timeOf(user), others = timeOf(other);
     if (others < current) return;
     for (const auto names : lists) {
         if (others > current) eraseAttrs(user, names);
@@ -183,11 +184,15 @@ void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject&
     if (previous.hasValue(PN::ZORV_ALTKEY)) {
         // A further Unix identity was made from the account's own copy. The only news in it is what
         // logons under that identity have brought.
-        takeUnlessOlder(fresh, previous, PN::ZORV_HASHTIMESTAMP, {PASSWORD_VERIFIER});
-        takeUnlessOlder(fresh, previous, PN::ZORV_MEMBERSHIPACQUIRED,
+        const auto timeIn = [](const char* name) {
+            return [name](const ADObject& user) { return user.getUnixTime(name, 0); };
+        };
+        takeUnlessOlder(fresh, previous, timeIn(PN::ZORV_HASHTIMESTAMP), {PASSWORD_VERIFIER});
+        takeUnlessOlder(fresh, previous, groupsRead,
                         {DIRECTORY_GROUPS, SMARTCARD_GROUPS, TIME_LIMITED_GROUPS});
         if (cacheKey(fresh) == cacheKey(previous))
-            takeUnlessOlder(fresh, previous, PN::ZORV_UNIXMEMBERSHIPACQUIRED, {UNIX_GROUPS});
+            takeUnlessOlder(fresh, previous, timeIn(PN::ZORV_UNIXMEMBERSHIPACQUIRED),
+                            {UNIX_GROUPS});
         return;
     }
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);

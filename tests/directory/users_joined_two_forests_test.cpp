@@ -208,6 +208,12 @@ TEST_F(ForeignUsers, KeepTheirGroupsWithoutTokenGroupsWhileNoKdcAnswers) {
     const ADObject oann = findUserByUnixName("oann");
     const Texts groups = valuesIn(oann, "_groupSidList");
     EXPECT_THAT(groups, testing::Not(testing::IsEmpty()));
+    // The groups of this identity are from a later logon.
+    editZones("user_profile('oann2', None, 9005, altGuid='4' * 32, parentLink='" +
+              oann.sid().toMSString() + "', foreign=True, upn='ann@other.test')");
+    const std::string divers = addForeignGroup("divers", "ann");
+    m_clock.advance(std::chrono::minutes(30));
+    ASSERT_EQ(logOn("oann2"), 0);
     outputOf(
         "nft 'table ip kdc { chain out { type filter hook output priority 0; ip daddr 10.77.4.1 "
         "meta l4proto { tcp, udp } th dport 88 reject; }; }'");
@@ -215,6 +221,8 @@ TEST_F(ForeignUsers, KeepTheirGroupsWithoutTokenGroupsWhileNoKdcAnswers) {
         m_clock.advance(std::chrono::hours(2));
         fetchGroups(oann, defaultOps);
         EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
+        EXPECT_THAT(valuesIn(findUserByUnixName("oann2"), "_groupSidList"),
+                    testing::Contains(divers));
     }
     outputOf("nft delete table ip kdc");
 }
