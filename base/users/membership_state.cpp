@@ -1,6 +1,7 @@
 #include "base/users/membership_state.h"
 
 #include "base/directory/bindings.h"
+#include "base/directory/sid_domains.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/feature.h"
@@ -88,10 +89,11 @@ void markMembershipAcquired(const ADObject& user) {
 bool usePacForMembership(const ADObject& user) {
     if (msPamPrivEscalationFeatureEnabled()) return true;
     if (!Props().getBool(PN::QUORAD_USE_PAC, true)) return false;
-    // A PAC leaves out the built-in groups, but is all that can be had of a foreign user.
-    return user.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL ||
-           !Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP,
-                            defaults::QUORAD_GET_BUILTIN_MEMBERSHIP);
+    // A PAC leaves out the built-in groups, but is all that can be had of a user whose domain
+    // doesn't trust ours.
+    return !Props().getBool(PN::QUORAD_GET_BUILTIN_MEMBERSHIP,
+                            defaults::QUORAD_GET_BUILTIN_MEMBERSHIP) ||
+           user.category() == PN::AD_FOREIGN_SECURITY_PRINCIPAL || isOutBoundTrust(user, true);
 }
 
 }  // namespace zorv

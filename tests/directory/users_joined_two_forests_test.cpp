@@ -250,6 +250,17 @@ TEST_F(ForeignUsers, KeepTheirGroupsUntilTheNextLogonBehindAOneWayTrust) {
                 testing::Not(testing::Contains(crew)));
 }
 
+// With built-in groups, others' groups come from their directory, since a PAC lacks the built-in
+// ones.
+TEST_F(ForeignUsers, TakeTheirGroupsFromLogonsWhereTheirDirectoryCannotBeAsked) {
+    configure("quorad.get.builtin.membership: true");
+    makeTrustOneWay();
+    startAgent();
+    ASSERT_EQ(logOn("oann"), 0);
+    EXPECT_THAT(valuesIn(findUserByUnixName("oann"), "_groupSidList"),
+                testing::Not(testing::IsEmpty()));
+}
+
 TEST_F(ForeignUsers, KeepTheirGroupsWhileTheirControllersRefuseThisHost) {
     startAgent();
     ASSERT_EQ(logOn("oann"), 0);
