@@ -133,7 +133,10 @@ ADObject VEDezurBinding::storeNegative(std::string_view category, std::string_vi
         return nullptr;
     }
     LOG(logger, DEBUG, "making negative response for %s", describe().c_str());
-    const ADObject negative = negativeObject({}, {}, category);
+    // With a key of its own for each name, a new entry replaces the expired one.
+    std::string name = suffix();
+    for (const std::string_view part : {category, attribute, value}) name.append("\n").append(part);
+    const ADObject negative = negativeObject({}, Guid::generateByName({}, name), category);
     if (!attribute.empty() && !value.empty()) negative[attribute] = value;
     m_cache.store(negative);
     return negative;

@@ -223,6 +223,7 @@ TEST_F(CachingBinding, RenewsAnUnchangedCopyAndRemembersWhatIsMissing) {
     EXPECT_TRUE(fetch(ANN).attributeExists("_ObjRefreshedFromAD"));
     for (int round = 0; round < 2; ++round) {
         age();
+        dcBinding()->storeNegative(AD_USER_CATEGORY, "_UnixName", "nobody");
         EXPECT_FALSE(fetch(ANN).attributeExists("_ObjRefreshedFromAD"));
         for (const std::string& dn : missing) EXPECT_TRUE(fetch(dn).isNull()) << dn;
         relay.takeTraffic();
@@ -231,7 +232,7 @@ TEST_F(CachingBinding, RenewsAnUnchangedCopyAndRemembersWhatIsMissing) {
         EXPECT_THAT(relay.takeTraffic(), IsEmpty());
     }
     age();
-    EXPECT_EQ(dcCache().flushOld(0, ZorvCache::Sweep::negativeOnly), 3);
+    EXPECT_EQ(dcCache().flushOld(0, ZorvCache::Sweep::negativeOnly), 4);
 }
 
 TEST_F(CachingBinding, AnswersFromTheCacheWhileNoControllerDoes) {
