@@ -97,9 +97,9 @@ ADObject privateGroupNamed(const std::string& name, CacheOps ops) {
     });
 }
 
-// The group or negative entry that the index has for the account; null when it has none.
-ADObject indexedByAccount(const std::string& account, const std::string& domain, CacheOps ops) {
-    const Guid key = GroupObjectHelper::instance().indexOfAccount(account, domain);
+// The cached group or negative entry with this key and account; null when there is none.
+ADObject cachedByAccount(const Guid& key, const std::string& account, const std::string& domain,
+                         CacheOps ops) {
     if (key.isNull()) return nullptr;
     const ADObject cached = withoutPrivate(find(key, *getGroupAttributes(), ops));
     if (cached.isNull() || !equalNoCase(cached.getString(PN::AD_SAMACCOUNTNAME), account) ||
@@ -148,15 +148,20 @@ ADObject findGroupBySamAccountName(const std::string& name, CacheOps ops) {
     const auto [account, givenDomain] = parseName(name);
     if (account.empty()) return nullptr;
     const std::string domain = givenDomain.empty() ? requireJoinedDomain()->domain : givenDomain;
-    if (has(ops, CacheOps::read))
-        if (const ADObject cached = indexedByAccount(account, domain, ops); !cached.isNull())
-            return cached;
+    const Guid key = has(ops, CacheOps::read)
+                         ? GroupObjectHelper::instance().indexOfAccount(account, domain)
+                         : Guid();
+    if (const ADObject cached = cachedByAccount(key, account, domain, ops); !cached.isNull())
+        return cached;
 
     const BindingPtr binding = bindingOf(domain);
     if (!binding) return nullptr;
     const ADObject group = findbyAttr(binding, givenDomain.empty() ? openCatalog() : nullptr,
                                       {AD_GROUP_CATEGORY, PN::AD_SAMACCOUNTNAME, account}, ops);
-    if (isUsable(group)) return group;
+    if (isUsable(group)) {
+        forgetMiss(key);
+        return group;
+    }
     LOG(logger, DEBUG, "Can't find group '%s'", name.c_str());
     return rememberMiss(AD_GROUP_CATEGORY, PN::AD_SAMACCOUNTNAME, account, ops, domain);
 }

@@ -4,6 +4,7 @@
 
 #include "base/binding/canonical_names.h"
 #include "base/cache/object_helper.h"
+#include "base/directory/caches.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
@@ -29,15 +30,11 @@ bool isCanonicalName(const std::string& name) {
     return dot < slash;
 }
 
-// The object or negative entry that the name index has for the name; null when it has none.
-ADObject indexedByCanonicalName(const std::string& name, std::string_view category, CacheOps ops) {
+// The key of the object or negative entry that the name index has for the name.
+Guid indexOfCanonicalName(const std::string& name, std::string_view category) {
     ObjectHelper* helper = helperForCategory(category);
     const IDLookUp* indexes = helper ? helper->getIDLookUp() : nullptr;
-    const Guid key = indexes ? indexes->nameIndex().get(name) : Guid();
-    if (key.isNull()) return nullptr;
-    const ADObject cached = find(key, *getAttributesForCategory(category), ops);
-    if (cached.isNull() || cached.getString(PN::AD_CANONICALNAME) != name) return nullptr;
-    return cached;
+    return indexes ? indexes->nameIndex().get(name) : Guid();
 }
 
 }  // namespace
@@ -78,6 +75,11 @@ ADObject rememberMiss(std::string_view category, std::string_view attribute, std
     return binding->storeNegative(category, attribute, value);
 }
 
+void forgetMiss(const Guid& key) {
+    if (const ADObject cached = dcCache().fetch(key); !cached.isNull() && cached.isNegative())
+        dcCache().flush(cached);
+}
+
 ADObject rememberUnixMiss(std::string_view category, std::string_view attribute,
                           std::string_view value, CacheOps ops) {
     if (!has(ops, CacheOps::cacheOnly)) getZoneHierarchy()->requireAllZones(value);
@@ -98,9 +100,11 @@ ADObject findEither(const std::function<ADObject()>& first, const std::function<
 
 ADObject findByCanonicalName(const std::string& name, std::string_view category, CacheOps ops) {
     if (!canBeName(name) || !isCanonicalName(name)) return nullptr;
-    if (has(ops, CacheOps::read))
-        if (const ADObject cached = indexedByCanonicalName(name, category, ops); !cached.isNull())
-            return cached;
+    const Guid key = has(ops, CacheOps::read) ? indexOfCanonicalName(name, category) : Guid();
+    if (!key.isNull()) {
+        const ADObject cached = find(key, *getAttributesForCategory(category), ops);
+        if (!cached.isNull() && cached.getString(PN::AD_CANONICALNAME) == name) return cached;
+    }
     // The search for the DN has no form that keeps to the cache.
     if (has(ops, CacheOps::read | CacheOps::cacheOnly)) return nullptr;
 
@@ -113,6 +117,7 @@ ADObject findByCanonicalName(const std::string& name, std::string_view category,
     if (dn.empty()) {
         LOG(logger, DEBUG, "Can't find object '%s'", name.c_str());
     } else if (const ADObject found = binding->fetch(dn, *attributes, ops); isUsable(found)) {
+        forgetMiss(key);
         return found;
     }
     return rememberMiss(category, PN::AD_CANONICALNAME, name, ops,

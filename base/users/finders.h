@@ -31,6 +31,11 @@ bool zoneHasUnixObjects();
 ADObject rememberMiss(std::string_view category, std::string_view attribute, std::string_view value,
                       CacheOps ops, std::string_view domain = {});
 
+// Removes the negative entry under `key`, if there is one. To be called when the directory has the
+// object after all: the object may be indexed by other names than the one that was asked for, and
+// the entry would hide it in an outage.
+void forgetMiss(const Guid& key);
+
 // Like `rememberMiss`, for a Unix name or id. Unless `ops` has `cacheOnly`, it throws while a zone
 // of the hierarchy can't be read, since that zone may have the name or id.
 ADObject rememberUnixMiss(std::string_view category, std::string_view attribute,

@@ -59,7 +59,9 @@ ADObject UnixObjectHelper::findCachedOr(const Guid& key, CacheOps ops, const Tes
             const ADObject cached = find(key, *getAttributesForCategory(category()), ops);
             if (!cached.isNull() && isAnswer(cached)) return cached;
         }
-        return search();
+        const ADObject found = search();
+        if (isUsable(found)) forgetMiss(key);
+        return found;
     } catch (const ZORVException& error) {
         if (key.isNull() || !isConnectionFailure(error)) throw;
         const ADObject cached = dcCache().fetch(key);

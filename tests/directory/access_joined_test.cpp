@@ -296,6 +296,28 @@ TEST_F(Access, ADeletedGroupOnTheDenyListRefusesNobodyInAnOutage) {
     stopAgent();
 }
 
+TEST_F(Access, AnAccountThatWasMissingAtFirstIsKnownInAnOutage) {
+    ShiftedClock clock;
+    startAgent();
+    startOverWith(
+        "quorad.unixname.case.insensitive: true\n"
+        "pam.deny.groups: corp.test/staff/Late");
+    // The cache indexes the accounts by other names than these.
+    const auto countKnown = [] {
+        return isUsable(findUserByADName("corp.test/Staff/later")) +
+               isUsable(findUserByUnixName("LATER"));
+    };
+    EXPECT_EQ(countKnown(), 0);
+    EXPECT_EQ(whoever(IsUserAllowed), "ann bob cy");
+    withAccounts("group('late', GLOBAL, 'bob'); user('later', 8400)");
+    clock.advance(std::chrono::minutes(61));
+    EXPECT_EQ(countKnown(), 2);
+    EXPECT_EQ(whoever(IsUserAllowed), "ann cy");
+    goOffline();
+    EXPECT_EQ(countKnown(), 2);
+    EXPECT_EQ(whoever(IsUserAllowed), "ann cy");
+}
+
 TEST_F(Access, AListThatWasReadWhileTheClockWasAheadIsReadAgain) {
     withAccounts("user('early'); group('hasty', GLOBAL, 'early')");
     ShiftedClock clock;

@@ -2,6 +2,7 @@
 // never asks or can't reach.
 #include "base/access/pam_lists.h"
 #include "base/directory/caches.h"
+#include "base/dns/test_clock.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/properties.h"
 #include "base/membership/user_groups.h"
@@ -103,6 +104,23 @@ TEST_F(ChildDomain, ThatIsDownStillNamesTheHostsGroups) {
     expectOurAccountsAreServed();
     EXPECT_THROW(findGroupByGID(40900, PrivateGroups::include), ZORVException);
     EXPECT_TRUE(hasRoleOfPatchedHosts());
+}
+
+// A group that is named without its domain is looked for in ours first.
+TEST_F(ChildDomain, KeepsAGroupInAnOutageThoughItsNameWasMissing) {
+    configure("dns.dc.eu.corp.test: host1.corp.test");
+    ShiftedClock clock;
+    startAgent();
+    dcBinding()->storeNegative(AD_GROUP_CATEGORY, "sAMAccountName", "euros");
+    EXPECT_FALSE(isUsable(findGroupByADName("euros")));
+    clock.advance(std::chrono::minutes(61));
+    // The group's own domain can't be asked, so its copy comes from the global catalog.
+    dcCache().store(gcBinding()->fetch("CN=euros,DC=eu,DC=corp,DC=test",
+                                       *getAttributesForCategory(AD_GROUP_CATEGORY),
+                                       CacheOps::none));
+    EXPECT_TRUE(isUsable(findGroupByADName("euros")));
+    goOffline();
+    EXPECT_TRUE(isUsable(findGroupByADName("euros")));
 }
 
 // Unlike those of another forest, its groups can hold our users.
