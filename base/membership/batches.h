@@ -22,13 +22,13 @@ inline void throwIfShuttingDown() {
 inline constexpr int LARGEST_BATCH = 500;
 
 // Splits `items` into batches of `quorad.fetch.object.count` items, but at most `LARGEST_BATCH`, or
-// of 100 items when that key is not a positive number. The batches point into `items`.
+// of `defaultSize` items when that key is not a positive number. The batches point into `items`.
 template <class Item>
-std::vector<std::span<const Item>> inBatches(const std::vector<Item>& items) {
-    constexpr size_t DEFAULT_SIZE = 100;
+std::vector<std::span<const Item>> inBatches(const std::vector<Item>& items,
+                                             size_t defaultSize = 100) {
     const int configured = Props().getInt(PN::QUORAD_FETCH_OBJECT_COUNT, 0);
     const size_t size =
-        configured > 0 ? static_cast<size_t>(std::min(configured, LARGEST_BATCH)) : DEFAULT_SIZE;
+        configured > 0 ? static_cast<size_t>(std::min(configured, LARGEST_BATCH)) : defaultSize;
     std::vector<std::span<const Item>> batches;
     for (size_t start = 0; start < items.size(); start += size)
         batches.emplace_back(items.data() + start, std::min(size, items.size() - start));

@@ -17,6 +17,7 @@ namespace {
 LogCategory logger("base.aduser");
 
 constexpr int MAX_DEPTH = 32;
+constexpr size_t FOREIGN_PRINCIPALS_PER_SEARCH = 5;
 constexpr uint32_t ANY_SCOPE = GROUP_TYPE_DOMAIN_LOCAL | GROUP_TYPE_GLOBAL | GROUP_TYPE_UNIVERSAL;
 
 struct GroupScope {
@@ -98,7 +99,7 @@ void GroupWalk::findAllGroupsForForeignUser() {
 }
 
 void GroupWalk::walkFromForeignPrincipals(const std::vector<std::string>& sids) {
-    for (const auto batch : inBatches(sids)) {
+    for (const auto batch : inBatches(sids, FOREIGN_PRINCIPALS_PER_SEARCH)) {
         const std::string names = anyOf(
             batch, [](const std::string& sid) { return "(cn=" + DN::escapeLDAPString(sid) + ")"; });
         const SearchRequest request{

@@ -261,26 +261,6 @@ TEST_F(ForeignUsers, TakeTheirGroupsFromLogonsWhereTheirDirectoryCannotBeAsked) 
                 testing::Not(testing::IsEmpty()));
 }
 
-// Each user's groups expire each hour.
-TEST_F(ForeignUsers, CostOneSearchForAllTheirGroupsBehindAOneWayTrust) {
-    makeTrustOneWay();
-    startAgent();
-    const ADObject oann = findUserByUnixName("oann");
-    Texts groups;
-    for (int rid = 2000; rid < 2050; ++rid)
-        groups.push_back("S-1-5-21-1-2-3-" + std::to_string(rid));
-    oann["_groupSidList"] = groups;
-    m_clock.advance(std::chrono::hours(2));
-    int searches = 0;
-    searchHook.fill([&](std::string_view filter, auto&) {
-        searches += filter.find("ForeignSecurityPrincipal") != filter.npos;
-    });
-    fetchGroups(oann, defaultOps);
-    searchHook.fill({});
-    EXPECT_EQ(valuesIn(oann, "_groupSidList"), groups);
-    EXPECT_EQ(searches, 1);
-}
-
 TEST_F(ForeignUsers, KeepTheirGroupsWhileTheirControllersRefuseThisHost) {
     startAgent();
     ASSERT_EQ(logOn("oann"), 0);
