@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 
+#include "base/directory/find.h"
+#include "base/foundation/config_keys.h"
 #include "base/rights/reload.h"
 #include "base/rights/rights.h"
 #include "base/rights/xr_cache.h"
@@ -107,6 +109,7 @@ void compareQuestions() {
     const std::vector groups(assigned.begin(), std::next(assigned.begin(), GROUPS_OF_USER));
     const std::string key = "cn=user0100,ou=people,dc=corp,dc=test";
     const ADObject user(key);
+    user.setGuid(zorv::find(key, {PN::AD_SAMACCOUNTNAME}, defaultOps).guid());
     user["_objectCategory"] = "Person";
     user["_groupSidList"] = groups;
 

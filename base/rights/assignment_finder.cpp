@@ -87,12 +87,11 @@ void AssignmentFinder::forEach(const UserContext& user, const Selection& selecti
                                const RowHandler& handle, Reach reach) {
     const std::string markedUid = PrincipalType::ID_MARK + user.uid;
     const std::string markedGid = PrincipalType::ID_MARK + user.gid;
-    const std::string key = assignedKeyOf(user);
     Runs runs;
     if (!user.isLocal) {
-        runs.push_back({Road::principal, PrincipalType::USER, {key}});
+        runs.push_back({Road::principal, PrincipalType::USER, {user.key}});
         if (reach == Reach::all) runs.push_back({Road::everybody, PrincipalType::EVERY_USER});
-        scheduleSqlForADGroup(user, key, runs);
+        scheduleSqlForADGroup(user, runs);
     } else if (user.key == ALL_USERS) {
         runs.push_back({Road::computerRoles});
     } else {
@@ -103,19 +102,21 @@ void AssignmentFinder::forEach(const UserContext& user, const Selection& selecti
 
     // In one transaction, SQLite locks and checks the file once and not for each statement.
     m_begin.execute();
-    for (const SQLRun& run : runs)
+    const std::string assignedKey = assignedKeyOf(user);
+    for (SQLRun& run : runs) {
+        std::ranges::replace(run.principals, std::string_view(user.key), assignedKey);
         if (!execute(run, selection, handle)) break;
+    }
     m_commit.execute();
 }
 
-void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, std::string_view key,
-                                             Runs& runs) {
+void AssignmentFinder::scheduleSqlForADGroup(const UserContext& user, Runs& runs) {
     if (!user.groupSids) {
         if (m_lacksMembers)
             throw BaseException("Neither the groups of " + user.key +
                                     " nor the members of all groups with roles are known",
                                 result::NETWORK_ERROR);
-        runs.push_back({Road::memberTable, PrincipalType::GROUP, {key}});
+        runs.push_back({Road::memberTable, PrincipalType::GROUP, {user.key}});
         return;
     }
     const auto& groups = *user.groupSids;

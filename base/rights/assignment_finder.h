@@ -60,7 +60,7 @@ private:
     };
     using Runs = std::vector<SQLRun>;
 
-    void scheduleSqlForADGroup(const UserContext& user, std::string_view key, Runs& runs);
+    void scheduleSqlForADGroup(const UserContext& user, Runs& runs);
     void scheduleSqlForLocalGroup(const UserContext& user, std::string_view markedGid, Runs& runs);
     bool localGroupsAreAsLoaded() const;
     bool execute(const SQLRun& run, const Selection& selection, const RowHandler& handle);
