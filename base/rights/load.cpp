@@ -42,8 +42,8 @@ constexpr char STORE_TIMES_ATTRIBUTE[] = "_storeTimes";
 // The attribute of the marker object that says where the users with roles of their own were.
 constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
 // Set in each marker that has the attribute above, which may be empty. Markers of earlier versions
-// lack both, and their builds may have used the former DNs of moved users.
-constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsAssignedUsers";
+// lack it. Their builds may have used the former DNs of moved users, and wrote no GUIDs of users.
+constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsGuidsOfAssignedUsers";
 
 // The attribute of the marker object that names users who were deleted while they had roles of
 // their own. A user who is restored has them again, which no store tells.
