@@ -132,15 +132,12 @@ bool provideGroups(const ADObject& user, CacheOps ops) {
                         result::NETWORK_ERROR);
 }
 
-// The store of roles has users without roles of their own by their DNs alone. So it may take
-// somebody for a user who was at that DN when it was loaded, and is loaded again at once when a
-// user has moved from or to a DN with roles.
+// A listing looks for the users with roles under the DNs that these had when the roles were loaded.
+// So the roles are loaded again at once when such a user has moved.
 void reloadRolesOfMovedUser(const ADObject& user) {
     const ADObject before = dcCache().fetch(cacheKey(user));
-    if (!isUsable(before) || equalNoCase(before.dn(), user.dn()) ||
-        (!sam::HasOwnRoles(before) && !sam::HasOwnRoles(user)))
-        return;
-    LOG(logger, DEBUG, "%s was %s, and there are roles", user.dn().c_str(), before.dn().c_str());
+    if (!isUsable(before) || equalNoCase(before.dn(), user.dn()) || !sam::HasOwnRoles(user)) return;
+    LOG(logger, DEBUG, "%s was %s, and has roles", user.dn().c_str(), before.dn().c_str());
     sam::ScheduleBGRefresh("MovedUser", {}, {});
 }
 

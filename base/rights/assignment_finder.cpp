@@ -60,7 +60,10 @@ AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
       m_readOnlyMode(readOnlyMode),
       m_begin(cache.prepare("begin")),
       m_commit(cache.prepare("commit")),
-      m_assignedKey(cache.prepare("select [group] from member where [user] = ?1")) {
+      // The second part is for somebody who has the DN of another user with roles.
+      m_assignedKey(cache.prepare(
+          "select [group] from member where [user] = ?1 union all select ?1 from member"
+          " where [user] = ?2 and [group] between '<GUID=' and '<GUID>'")) {
     cache.database().createFunction("ismember", [this](std::string_view group) {
         return std::binary_search(m_members.begin(), m_members.end(), group);
     });
@@ -78,6 +81,7 @@ AssignmentFinder::AssignmentFinder(XRCache& cache, bool readOnlyMode)
 std::string AssignmentFinder::assignedKeyOf(const UserContext& user) {
     if (user.guid.isNull()) return user.key;
     m_assignedKey.bindText(1, user.guid.toDN());
+    m_assignedKey.bindText(2, user.key);
     const std::string key = m_assignedKey.step() ? m_assignedKey.columnText(0) : user.key;
     m_assignedKey.reset();
     return key;

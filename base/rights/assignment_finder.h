@@ -45,7 +45,8 @@ public:
                  Reach reach = Reach::all);
 
     // Returns the principal key that a directory user has in the assignments. Somebody who was
-    // moved since the load has another DN by now.
+    // moved since the load has another DN by now, and whoever has taken that DN over gets a key
+    // without assignments.
     std::string assignedKeyOf(const UserContext& user);
 
 private:

@@ -186,14 +186,18 @@ void SamLoader::assignToDirectoryMember(const std::string& member, const Assignm
     if (kind != Kind::user) assignAs(PrincipalType::GROUP);
 }
 
-// A user who is moved keeps the GUID, so the table `member` leads from that to the user's key.
+// A user who is moved keeps the GUID, so the table `member` leads from that to the user's key. It
+// also leads back, which tells whose roles those of a DN are when somebody else takes it over.
 // Cached assignments may have different DNs of one user, who must have one key.
 void SamLoader::assignToUser(const std::string& user, const std::string& key,
                              const Assignment& assignment) {
     m_assignedUsers.push_back(user);
     const Guid guid = Guid::fromExtendedDN(user);
     const auto [known, isNew] = m_userKeys.try_emplace(guid, key);
-    if (isNew) addMember(guid.toDN(), key);
+    if (isNew) {
+        addMember(guid.toDN(), key);
+        addMember(key, guid.toDN());
+    }
     addRows(assignment, PrincipalType::USER, known->second);
 }
 

@@ -290,7 +290,12 @@ assign("web", "of kim", "role-ssh", "ptype=u", ["kim"]))"));
         EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
         EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
     };
-    loadAfter(R"(sam.delete(find("kim")))");
+    // Until the next load, the file still has the leaver's role.
+    editZones(R"(
+sam.delete(find("kim"))
+add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="newcomer"))");
+    EXPECT_FALSE(PamAppOk(findUserByADName("newcomer"), "sshd"));
+    loadAfter(R"(sam.delete(find("newcomer")))");
     EXPECT_FALSE(mayUseSsh("kim")) << "a newcomer of that name would get the role";
     // With its recycle bin, a domain restores the links too.
     loadAfter(R"py(
