@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/directory/thread_work.h"
@@ -122,12 +123,25 @@ std::vector<std::string> whereAre(const std::vector<std::string>& users) {
     return {found.begin(), found.end()};
 }
 
+// Whoever was deleted and created anew has the roles only as the new account, so the copy of the
+// former one must not be served any longer.
+void expireFormerAccount(const std::string& dn, const Guid& current) {
+    const Guid key = ADObjectHelper::instance().indexOf(dn);
+    if (key.isNull() || key == current) return;
+    const ADObject former = dcCache().fetch(key);
+    if (!isUsable(former)) return;
+    expireNoLaterThan(former, wallSeconds());
+    dcCache().storeUpdateAttrs(former, {PN::ZORV_OBJECTEXPIRETIME}, ZorvCache::Indexes::keep);
+}
+
 // Corrects the DNs of cached users, so that they are found by these while no controller answers.
 // Takes the extended DNs.
 void renewMovedUsers(const std::vector<std::string>& users) {
     for (const std::string& user : users) {
         const std::string dn = DN::dnFromExtendedDN(user);
-        const ADObject cached = dcCache().fetch(Guid::fromExtendedDN(user));
+        const Guid guid = Guid::fromExtendedDN(user);
+        expireFormerAccount(dn, guid);
+        const ADObject cached = dcCache().fetch(guid);
         if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
         cached[PN::ZORV_DN] = dn;
         dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);

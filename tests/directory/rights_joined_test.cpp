@@ -305,6 +305,13 @@ sam.modify_ldif(f"dn: {deleted}\nchangetype: modify\ndelete: isDeleted\n-\n"
                 ["show_deleted:1"])
 replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))py");
     EXPECT_TRUE(mayUseSsh("kim"));
+    // An account that is made anew has the role as soon as it is loaded.
+    ASSERT_TRUE(PamAppOk(findUserByADName("kim"), "sshd"));
+    loadAfter(R"(
+sam.delete(find("kim"))
+add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="kim")
+replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))");
+    EXPECT_TRUE(PamAppOk(findUserByADName("kim"), "sshd")) << "the former account is cached";
     editZones(R"(remove(find("kim")))");
 }
 
