@@ -131,10 +131,26 @@ void dropForgedFormerSids(const ADObject& object, const std::string& domain) {
     object[PN::AD_SIDHISTORY].setClean();
 }
 
+// An administrator of another forest can give an account the GUID of one of ours. One that is moved
+// to another domain gets a new SID.
+bool isSameAccount(const ADObject& previous, const ADObject& fresh) {
+    const SID former = previous.sid();
+    return previous.guid() == fresh.guid() &&
+           (former.empty() || fresh.sid().empty() || CachedObjectHelper::hasSid(fresh, former));
+}
+
 }  // namespace
 
 bool VEDezurBinding::isForged(const ADObject& object) {
     if (object.isNull()) return false;
+    if (isForeignDomain(getDomain()) == Foreign::yes) {
+        const ADObject known = m_cache.fetch(object.guid());
+        if (isUsable(known) && isForgedSid(known.sid(), getDomain())) {
+            LOG(logger, WARN, "Ignoring %s, which has the GUID of %s", object.dn().c_str(),
+                known.dn().c_str());
+            return true;
+        }
+    }
     // A foreign security principal rightly has the SID of an account in another forest.
     const bool hasForgedSid = isForgedSid(object.sid(), getDomain()) &&
                               object.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL;
@@ -148,7 +164,7 @@ bool VEDezurBinding::isForged(const ADObject& object) {
 bool VEDezurBinding::admit(ADObject& fresh, const ADObject& previous,
                            const WantedAttributes& wanted, CacheOps ops) {
     wanted.mark(fresh);
-    const bool hasPrevious = isUsable(previous) && previous.guid() == fresh.guid();
+    const bool hasPrevious = isUsable(previous) && isSameAccount(previous, fresh);
     return prepareOrKeep(fresh, hasPrevious ? wanted.adapt(previous) : nullptr, wanted, ops);
 }
 

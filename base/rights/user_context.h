@@ -20,7 +20,8 @@ struct UserContext {
     bool isLocal = false;
     // The principal key of a directory user, the name of a local one.
     std::string key;
-    // Leads to the key that a moved user has in the assignments. Null for a local user.
+    // Leads to the key that a moved user has in the assignments. Null for a local user and for one
+    // of another forest.
     Guid guid;
     // The uid of a local user. Directory users can't be assigned roles by uid.
     std::string uid;

@@ -107,6 +107,36 @@ for name, attribute in ("mal", "sIDHistory"), ("sly", "objectSid"):
     EXPECT_EQ(find(ann.sid(), *getUserAttributes(), defaultOps).guid(), ann.guid());
 }
 
+// They can choose a new user's GUID too, under which the cache keeps our user's groups and
+// password.
+TEST_F(ForeignUsers, GetNothingFromOursByTheirGuids) {
+    const std::string guid =
+        trim(editZones(R"(print(account("ann", "objectGUID")["objectGUID"][0].hex()))"));
+    const std::string sid = trim(inDirectory(R"(
+from samba.dcerpc import security
+from samba.ndr import ndr_unpack
+dn = "CN=gil,CN=Users,DC=other,DC=test"
+sam.add({"dn": dn, "objectClass": "user", "sAMAccountName": "gil",
+         "objectGUID": bytes.fromhex(")" + guid + R"(")}, ["relax:0"])
+print(ndr_unpack(security.dom_sid, sam.search(dn, 0)[0]["objectSid"][0])))",
+                                             "DC3"));
+    editZones("user_profile('ogil', None, 9900, parentLink='" + sid +
+              "', foreign=True, upn='gil@other.test')");
+    startAgent();
+    const auto logOnAs = [](const char* name) {
+        const ADObject user = findUserByName(name);
+        fetchGroups(user, defaultOps);
+        user["_passwordHash"] = name;
+        dcCache().storeUpdateAttrs(user, {"_passwordHash"}, ZorvCache::Indexes::keep);
+    };
+    logOnAs("ogil");
+    EXPECT_EQ(findUserByName("ann").getString("_passwordHash"), "");
+    logOnAs("ann");
+    EXPECT_FALSE(isUsable(findUserByName("ogil")));
+    EXPECT_FALSE(isUsable(findUserByName("gil@other.test")));
+    EXPECT_EQ(findUserByName("ann").getString("_passwordHash"), "ann");
+}
+
 TEST_F(ForeignUsers, AreKnownByTheirProfilesBehindAOneWayTrust) {
     makeTrustOneWay();
     startAgent();
