@@ -92,7 +92,8 @@ TokenGroups tokenGroupsOf(const ADObject& user) {
     if (!useTokenGroups) return {};
     try {
         TokenGroups groups = readTokenGroups(user, withBuiltin);
-        if (!withBuiltin)
+        // The built-in groups of another domain have the SIDs of ours.
+        if (!withBuiltin || DN::domainFromDN(user.dn()) != joinedDomainName())
             std::erase_if(groups.sids, [](const auto& sid) { return SID(sid).isWellKnown(); });
         fixGroupList(user, groups.sids);
         dropForgedGroups(user, groups.sids);

@@ -291,6 +291,19 @@ TEST_F(ForeignUsers, TakeTheirGroupsFromLogonsWhereTheirDirectoryCannotBeAsked) 
                 testing::Not(testing::IsEmpty()));
 }
 
+// The "Administrators" of every domain have the same SID.
+TEST_F(ForeignUsers, AreNotOurAdministratorsByBeingTheirs) {
+    editZones("user_profile('ozoe', None, 9006, parentLink='" + addForeignUser("zoe") +
+              "', foreign=True, upn='zoe@other.test')");
+    outputOf("$ON_DC3 samba-tool group addmembers Administrators zoe -s /mnt/etc/smb.conf");
+    configure("quorad.get.builtin.membership: true\npam.allow.groups: Administrators");
+    startAgent();
+    const ADObject ozoe = findUserByUnixName("ozoe");
+    fetchGroups(ozoe, defaultOps);
+    EXPECT_THAT(valuesIn(ozoe, "_groupSidList"), testing::Not(testing::IsEmpty()));
+    EXPECT_FALSE(IsUserAllowed(ozoe));
+}
+
 TEST_F(ForeignUsers, KeepTheirGroupsWhileTheirControllersRefuseThisHost) {
     startAgent();
     ASSERT_EQ(logOn("oann"), 0);
