@@ -135,6 +135,20 @@ print(ndr_unpack(security.dom_sid, sam.search(dn, 0)[0]["objectSid"][0])))",
     EXPECT_FALSE(isUsable(findUserByName("ogil")));
     EXPECT_FALSE(isUsable(findUserByName("gil@other.test")));
     EXPECT_EQ(findUserByName("ann").getString("_passwordHash"), "ann");
+
+    // An object that stands for bob there rightly has his SID.
+    const std::string bob = findUserByName("bob").sid().toMSString();
+    const std::string principal = "CN=" + bob + ",CN=ForeignSecurityPrincipals,DC=other,DC=test";
+    inDirectory(R"(sam.add({"dn": "CN=visitors,CN=Users,DC=other,DC=test", "objectClass": "group",
+         "sAMAccountName": "visitors", "groupType": "-2147483644", "member": "<SID=)" +
+                    bob + ">\"})",
+                "DC3");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(
+            isUsable(getBinding("other.test")->fetch(principal, *getUserAttributes(), defaultOps)))
+            << i;
+        m_clock.advance(std::chrono::hours(2));
+    }
 }
 
 TEST_F(ForeignUsers, AreKnownByTheirProfilesBehindAOneWayTrust) {
