@@ -38,6 +38,8 @@ class Pages(unittest.TestCase):
         # Small clients have no access to that header.
         client = (ROOT / "client/client_context.cpp").read_text()
         read.update(re.findall(r'"((?:quorad|skein)\S+?)"', client))
+        module = (ROOT / "nss/login_shell.cpp").read_text()
+        read.update(re.findall(r'agent\.get\w+\("(\S+?)"', module))
 
         rows = re.findall(r"^\| (`.*?) \|", page("configuration-keys.md"), re.M)
         listed = {key for row in rows for key in re.findall(r"`(.+?)`", row)}
