@@ -79,6 +79,7 @@ public:
         const bool isFake = DN::isFakeObjDN(m_dn);
         if (m_filter != ANY_OBJECT || !(isFake || has(m_ops, CacheOps::read))) return ask();
         m_cached = m_binding.cachedCopy(m_dn);
+        if (isOfOtherForest(m_cached)) m_cached = nullptr;
         if (isFake || isCacheOnly(m_ops)) return cachedAnswer();
         if (m_cached.isNull()) return ask();
         if (isPlaceholder(m_cached)) return m_cached;
@@ -88,6 +89,15 @@ public:
     }
 
 private:
+    // Whether the cache has an object of another forest under a GUID that was asked for in ours.
+    // The administrators there can choose the GUIDs of new objects.
+    bool isOfOtherForest(const ADObject& cached) const {
+        return isGuidForm(m_dn) && isUsable(cached) && !isPlaceholder(cached) &&
+               !isInDomain(cached, m_binding.getDomain()) &&
+               isForeignDomain(m_binding.getDomain()) == Foreign::no &&
+               isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes;
+    }
+
     ADObject cachedAnswer() const {
         return isUsable(m_cached) ? m_wanted.adapt(m_cached) : nullptr;
     }

@@ -11,6 +11,7 @@
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/directory/thread_work.h"
+#include "base/domains/domain_queries.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/file_stamp.h"
@@ -143,6 +144,8 @@ void renewMovedUsers(const std::vector<std::string>& users) {
         expireFormerAccount(dn, guid);
         const ADObject cached = dcCache().fetch(guid);
         if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
+        // The GUID of an account in another forest is whatever that forest says.
+        if (isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes) continue;
         cached[PN::ZORV_DN] = dn;
         dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
     }

@@ -1,6 +1,7 @@
 // Roles that are assigned to users and groups of another forest.
 
 #include "base/agent/ageing.h"
+#include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
 #include "base/membership/user_groups.h"
@@ -94,6 +95,46 @@ TEST_F(ForeignRights, AreLoadedAlsoWhileTheirForestIsDown) {
     }
     EXPECT_GE(builds, 10);
     EXPECT_LE(builds, 14);
+}
+
+// The other forest's administrators can choose the GUIDs of new objects there, and the cache goes
+// by these.
+TEST_F(ForeignRights, AreNotThoseOfAnObjectOfOursWithTheSameGuid) {
+    withAccounts("user('dora'); user('dirk'); group('dbas', GLOBAL, 'dora')");
+    const auto guidOf = [](const std::string& name) {
+        return withAccounts("print(values('" + name + "', 'objectGUID')[0].hex())").at(0);
+    };
+    inDirectory(R"(
+def add(name, kind, guid, **values):
+    sam.add({"dn": "CN=%s,CN=Users,DC=other,DC=test" % name, "objectClass": kind,
+             "sAMAccountName": name, "objectGUID": bytes.fromhex(guid), **values}, ["relax:0"])
+add("gil", "user", ")" +
+                    guidOf("dirk") + R"(")
+add("raiders", "group", ")" +
+                    guidOf("dbas") + R"(", groupType="-2147483646",
+    member="CN=otto,CN=Users,DC=other,DC=test"))",
+                "DC3");
+    edit(R"(
+new_store("web")
+right("web", "pam-ftp", "app=ftp")
+task("web", "role-ftp", "sysrights=11", ["pam-ftp"])
+assign("web", "user", "role-ftp", "ptype=u", ["dirk"])
+assign("web", "group", "role-ftp", "ptype=g", ["dbas"]))");
+    startAgent("web");
+    dcCache().flush(ZorvCache::Force::yes);
+    const auto readTheirs = [](const std::string& name) {
+        return getBinding("other.test")
+            ->fetch("CN=" + name + ",CN=Users,DC=other,DC=test", *getUserAndGroupAttributes(),
+                    defaultOps);
+    };
+    const std::string gil = readTheirs("gil").sid().toMSString();
+    EXPECT_TRUE(isUsable(readTheirs("raiders")));
+    EXPECT_EQ(loadSamAndReload({.force = true}), LoadResult::installed);
+    EXPECT_FALSE(PamAppOk(userWithGroups(otto), "ftp"));
+    EXPECT_TRUE(PamAppOk(userWithGroups(sidOfAccount("dora")), "ftp"));
+
+    goOffline();
+    EXPECT_FALSE(PamAppOk(userWithGroups(gil), "ftp"));
 }
 
 TEST_F(ForeignRights, BehindAOneWayTrustGoBySid) {
