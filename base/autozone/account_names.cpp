@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/autozone/settings.h"
+#include "base/autozone/unix_names.h"
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/domains/ad_names.h"
@@ -22,7 +23,9 @@ bool formMatches(const ADNameForm& form, const ADObject& account) {
     const auto is = [&](std::string_view name) { return equalNoCase(form.name, name); };
     switch (form.type) {
         case NameType::sam:
-            return is(accountName);
+            // Otherwise the administrators of a trusted domain could let in a user whom they have
+            // named like one of ours.
+            return is(accountName) && !hasNamesakeInJoinedDomain(account);
         case NameType::ntlm:
         case NameType::samDom:
             return equalNoCase(form.domain, domain) && is(accountName);

@@ -10,8 +10,9 @@
 
 namespace zorv::autozone {
 
-// Returns whether one of `names` names `account`, without asking the directory. An account name
-// without a domain matches in every domain.
+// Returns whether one of `names` names `account`. An account name without a domain is that of the
+// joined domain's account, if there is one, else it matches in every domain. Throws when the joined
+// domain could not be asked.
 bool isObjectInList(const ADObject& account, const ValueList& names);
 
 // Finds the user or group `name`. Returns a null object when `category` has no such object. Throws

@@ -100,14 +100,7 @@ bool isTakenInAnotherDomain(const ADObject& account, const std::string& name) {
     if (const ADObject holder = holderOf(name, category);
         !holder.isNull() && !equalNoCase(DN::domainFromDN(holder.dn()), domain))
         return true;
-    const std::string filter =
-        VS("(&(objectCategory=%s)(sAMAccountName=%s)%s)", category.c_str(),
-           DN::escapeLDAPString(account.getString(PN::AD_SAMACCOUNTNAME)).c_str(),
-           identityFilter(category));
-    // Preparing the namesake might come back to this account.
-    return !dcBinding()
-                ->search({.filter = filter, .attributes = *getMinimalAttrs()}, CacheOps::unprepared)
-                .empty();
+    return hasNamesakeInJoinedDomain(account, identityFilter(category));
 }
 
 std::string uniqueName(const ADObject& account) {
@@ -132,6 +125,20 @@ void warnIfShared(const std::string& name, const ADObject& account) {
 }
 
 }  // namespace
+
+bool hasNamesakeInJoinedDomain(const ADObject& account, std::string_view filter) {
+    if (!joinedDomain() || equalNoCase(DN::domainFromDN(account.dn()), joinedDomainName()))
+        return false;
+    const std::string namesakes =
+        VS("(&(objectCategory=%s)(sAMAccountName=%s)%s)", account.category().c_str(),
+           DN::escapeLDAPString(account.getString(PN::AD_SAMACCOUNTNAME)).c_str(),
+           std::string(filter).c_str());
+    // Preparing the namesake might come back to this account.
+    return !dcBinding()
+                ->search({.filter = namesakes, .attributes = *getMinimalAttrs()},
+                         CacheOps::unprepared)
+                .empty();
+}
 
 std::string genUnixName(const ADObject& account) {
     std::string name = uniqueName(account);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/object/object.h"
 
@@ -12,6 +13,10 @@ namespace zorv::autozone {
 // gets the form NTLM when another domain has an account of the same name. Throws when the joined
 // domain could not be asked for such a namesake.
 std::string genUnixName(const ADObject& account);
+
+// Whether `account` is of another domain than the joined one, and that has an account of the same
+// name that matches `filter`. Throws when the joined domain could not be asked.
+bool hasNamesakeInJoinedDomain(const ADObject& account, std::string_view filter = "");
 
 // Returns the sAMAccountName in a Unix name of the configured form. A name in a domain other than
 // the joined one is returned unchanged.

@@ -38,6 +38,18 @@ TEST_F(AutoZoneWithTrust, KeepsNamesakesApart) {
                 testing::IsSupersetOf({"domain_users", "other+domain_users"}));
 }
 
+// The other forest's administrators choose the names there.
+TEST_F(AutoZoneWithTrust, AdmitsNoNamesakeOfAListedUser) {
+    for (const char* name : {"cy", "rhea"}) addForeignUser(name);
+    // The missing user keeps the list from being looked up once and for all.
+    configure("auto.schema.allow.users: cy, rhea, nobody-there");
+    startAgent("auto");
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_FALSE(isUnixObject(findUserByName("cy@other.test")));
+    EXPECT_EQ(findUserByName("rhea@other.test").getString("_UnixName"), "rhea");
+    EXPECT_EQ(findUserByName("cy").getString("_UnixName"), "cy");
+}
+
 TEST_F(AutoZoneWithTrust, GivesAUserTheGroupsOfItsOwnDomain) {
     addForeignUser("otto");
     SID unknown(addForeignGroup("rowers", "otto"));
