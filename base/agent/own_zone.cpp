@@ -59,7 +59,7 @@ void followZone(const Guid& guid) {
                 oldZone.c_str(), newZone.c_str());
         throw NotFoundException(reason);
     };
-    const ADObject zone = find(guid, getZoneObjectAttributes(), defaultOps);
+    const ADObject zone = findInOwnForest(guid, getZoneObjectAttributes(), defaultOps);
     if (!isUsable(zone)) refuse("Unable to get zone object using guid " + newZone + ".");
     const std::string newSchema = makeSchemaSpec(zone.getString(PN::ZORV_SCHEMA), zone);
     // With an unknown schema the host would be in no zone at all.

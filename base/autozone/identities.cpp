@@ -5,6 +5,7 @@
 #include "base/autozone/domain_prefixes.h"
 #include "base/autozone/settings.h"
 #include "base/autozone/unix_names.h"
+#include "base/cache/cached_object_helper.h"
 #include "base/cache/object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/find.h"
@@ -212,7 +213,9 @@ void Identities::deriveGroup(const ADObject& group, const ADObject& cached) {
 }
 
 void Identities::derive(const ADObject& account) {
-    const ADObject cached = dcCache().fetch(account.guid());
+    ADObject cached = dcCache().fetch(account.guid());
+    // An administrator of another forest can give an account the GUID of one of ours.
+    if (isUsable(cached) && !CachedObjectHelper::hasSid(account, cached.sid())) cached = nullptr;
     if (account.category() == AD_GROUP_CATEGORY)
         deriveGroup(account, cached);
     else

@@ -145,8 +145,8 @@ bool VEDezurBinding::isForged(const ADObject& object) {
     if (object.isNull()) return false;
     if (isForeignDomain(getDomain()) == Foreign::yes) {
         const ADObject known = m_cache.fetch(object.guid());
-        if (isUsable(known) && known.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL &&
-            isForgedSid(known.sid(), getDomain())) {
+        if (isUsable(known) && DN::isDN(known.dn()) &&
+            isForeignDomain(DN::domainFromDN(known.dn())) == Foreign::no) {
             LOG(logger, WARN, "Ignoring %s, which has the GUID of %s", object.dn().c_str(),
                 known.dn().c_str());
             return true;

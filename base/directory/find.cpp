@@ -13,6 +13,7 @@
 #include "base/directory/wanted_attributes.h"
 #include "base/domains/closed_domains.h"
 #include "base/domains/domain_list.h"
+#include "base/domains/domain_queries.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
@@ -196,6 +197,13 @@ ADObject find(const Guid& guid, const AttributeList& attributes, CacheOps ops) {
     if (hasAttributes && !ADObjectHelper::instance().expired(cached, ops))
         return wanted.adapt(cached);
     return isMadeUp ? retireMadeUpObject(cached) : fetchAgain(guid, cached, attributes, ops);
+}
+
+ADObject findInOwnForest(const Guid& guid, const AttributeList& attributes, CacheOps ops) {
+    const ADObject cached = dcCache().fetch(guid);
+    const bool isForeign = isUsable(cached) && DN::isDN(cached.dn()) &&
+                           isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes;
+    return isForeign ? findSpecialDN(guid.toDN(), attributes, ops) : find(guid, attributes, ops);
 }
 
 ADObject findSpecialDN(std::string_view dn, const AttributeList& attributes, CacheOps ops) {

@@ -26,6 +26,9 @@ ADObject find(std::string_view dn, const AttributeList& attributes, CacheOps ops
 // doesn't trust ours, returns a placeholder (foreign_objects.h).
 ADObject find(const SID& sid, const AttributeList& attributes, CacheOps ops);
 ADObject find(const Guid& guid, const AttributeList& attributes, CacheOps ops);
+// Finds an object of our own forest. The administrators of another one can give an object there the
+// same GUID, and `find` returns that object when it is cached.
+ADObject findInOwnForest(const Guid& guid, const AttributeList& attributes, CacheOps ops);
 // Asks the joined domain for the DN, and the global catalog when that refers to another domain.
 ADObject findSpecialDN(std::string_view dn, const AttributeList& attributes, CacheOps ops);
 

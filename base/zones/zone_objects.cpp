@@ -80,7 +80,7 @@ ADObject ExtSchema::fetchOwnZoneObject() {
 
 static ADObject fetchParent(ADBindPtr binding, const Guid& guid, const std::string& domain,
                             CacheOps ops) {
-    if (joinedDomain()) return find(guid, getZoneObjectAttributes(), ops);
+    if (joinedDomain()) return findInOwnForest(guid, getZoneObjectAttributes(), ops);
     if (!binding) throw SystemException("There is neither an agent nor a binding");
     if (!isBindingTo(binding, domain)) {
         LOG(logger, DEBUG, "Creating new ADBinding to domain %s to search for parent object.",

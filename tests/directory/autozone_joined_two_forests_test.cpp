@@ -50,6 +50,17 @@ TEST_F(AutoZoneWithTrust, AdmitsNoNamesakeOfAListedUser) {
     EXPECT_EQ(findUserByName("cy").getString("_UnixName"), "cy");
 }
 
+TEST_F(AutoZoneWithTrust, GivesNobodyTheIdOfAForeignUserWithTheSameGuid) {
+    addForeignTwin("gil", "CN=ann,OU=Staff,DC=corp,DC=test");
+    startAgent("auto");
+    const std::string uid = findUserByName("ann").getString("_Uid");
+    dcCache().flush(ZorvCache::Force::yes);
+    const ADObject gil = findUserByName("gil@other.test");
+    EXPECT_TRUE(isUnixObject(gil));
+    EXPECT_NE(gil.getString("_Uid"), uid);
+    EXPECT_EQ(findUserByName("ann").getString("_Uid"), uid);
+}
+
 TEST_F(AutoZoneWithTrust, GivesAUserTheGroupsOfItsOwnDomain) {
     addForeignUser("otto");
     SID unknown(addForeignGroup("rowers", "otto"));

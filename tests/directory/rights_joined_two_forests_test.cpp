@@ -101,18 +101,13 @@ TEST_F(ForeignRights, AreLoadedAlsoWhileTheirForestIsDown) {
 // by these.
 TEST_F(ForeignRights, AreNotThoseOfAnObjectOfOursWithTheSameGuid) {
     withAccounts("user('dora'); user('dirk'); group('dbas', GLOBAL, 'dora')");
-    const auto guidOf = [](const std::string& name) {
-        return withAccounts("print(values('" + name + "', 'objectGUID')[0].hex())").at(0);
-    };
-    inDirectory(R"(
-def add(name, kind, guid, **values):
-    sam.add({"dn": "CN=%s,CN=Users,DC=other,DC=test" % name, "objectClass": kind,
-             "sAMAccountName": name, "objectGUID": bytes.fromhex(guid), **values}, ["relax:0"])
-add("gil", "user", ")" +
-                    guidOf("dirk") + R"(")
-add("raiders", "group", ")" +
-                    guidOf("dbas") + R"(", groupType="-2147483646",
-    member="CN=otto,CN=Users,DC=other,DC=test"))",
+    const std::string staff = ",OU=Staff,DC=corp,DC=test";
+    const std::string gil = addForeignTwin("gil", "CN=dirk" + staff);
+    addForeignTwin("raiders", "CN=dbas" + staff, "group");
+    inDirectory(R"(sam.modify_ldif("""dn: CN=raiders,CN=Users,DC=other,DC=test
+changetype: modify
+add: member
+member: CN=otto,CN=Users,DC=other,DC=test"""))",
                 "DC3");
     edit(R"(
 new_store("web")
@@ -122,13 +117,10 @@ assign("web", "user", "role-ftp", "ptype=u", ["dirk"])
 assign("web", "group", "role-ftp", "ptype=g", ["dbas"]))");
     startAgent("web");
     dcCache().flush(ZorvCache::Force::yes);
-    const auto readTheirs = [](const std::string& name) {
-        return getBinding("other.test")
-            ->fetch("CN=" + name + ",CN=Users,DC=other,DC=test", *getUserAndGroupAttributes(),
-                    defaultOps);
-    };
-    const std::string gil = readTheirs("gil").sid().toMSString();
-    EXPECT_TRUE(isUsable(readTheirs("raiders")));
+    for (const char* name : {"gil", "raiders"})
+        EXPECT_TRUE(isUsable(getBinding("other.test")
+                                 ->fetch(VS("CN=%s,CN=Users,DC=other,DC=test", name),
+                                         *getUserAndGroupAttributes(), defaultOps)));
     EXPECT_EQ(loadSamAndReload({.force = true}), LoadResult::installed);
     EXPECT_FALSE(PamAppOk(userWithGroups(otto), "ftp"));
     EXPECT_TRUE(PamAppOk(userWithGroups(sidOfAccount("dora")), "ftp"));

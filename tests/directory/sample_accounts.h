@@ -84,6 +84,24 @@ inline std::string addForeignGroup(const std::string& name, const std::string& m
                             name.c_str(), member.c_str())));
 }
 
+// Makes a user or a global group in the other forest, with the GUID of our object that has the DN
+// `ours`: the administrators there can choose it. Returns the SID.
+inline std::string addForeignTwin(const std::string& name, const std::string& ours,
+                                  const char* kind = "user") {
+    const std::string guid = trim(inDirectory(
+        "print(sam.search('" + ours + "', 0, attrs=['objectGUID'])[0]['objectGUID'][0].hex())"));
+    return trim(inDirectory(VS(R"py(
+from samba.dcerpc import security
+from samba.ndr import ndr_unpack
+dn = "CN=%1$s,CN=Users,DC=other,DC=test"
+sam.add({"dn": dn, "objectClass": "%2$s", "sAMAccountName": "%1$s",
+         "objectGUID": bytes.fromhex("%3$s"),
+         **({"userAccountControl": "544"} if "%2$s" == "user" else {})}, ["relax:0"])
+print(ndr_unpack(security.dom_sid, sam.search(dn, 0)[0]["objectSid"][0])))py",
+                               name.c_str(), kind, guid.c_str()),
+                            "DC3"));
+}
+
 // The values of an attribute; none when the object lacks it.
 inline Texts valuesIn(const ADObject& object, const char* name) {
     return object.attributeExists(name) ? object[name].getValues() : Texts();

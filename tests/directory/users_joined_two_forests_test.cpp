@@ -12,6 +12,7 @@
 #include "base/nameservice/schema_search_data.h"
 #include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
+#include "base/rights/reload.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/membership_state.h"
 #include "tests/agent_console/account_entries.h"
@@ -110,16 +111,7 @@ for name, attribute in ("mal", "sIDHistory"), ("sly", "objectSid"):
 // They can choose a new user's GUID too, under which the cache keeps our user's groups and
 // password.
 TEST_F(ForeignUsers, GetNothingFromOursByTheirGuids) {
-    const std::string guid =
-        trim(editZones(R"(print(account("ann", "objectGUID")["objectGUID"][0].hex()))"));
-    const std::string sid = trim(inDirectory(R"(
-from samba.dcerpc import security
-from samba.ndr import ndr_unpack
-dn = "CN=gil,CN=Users,DC=other,DC=test"
-sam.add({"dn": dn, "objectClass": "user", "sAMAccountName": "gil",
-         "objectGUID": bytes.fromhex(")" + guid + R"(")}, ["relax:0"])
-print(ndr_unpack(security.dom_sid, sam.search(dn, 0)[0]["objectSid"][0])))",
-                                             "DC3"));
+    const std::string sid = addForeignTwin("gil", "CN=ann,OU=Staff,DC=corp,DC=test");
     editZones("user_profile('ogil', None, 9900, parentLink='" + sid +
               "', foreign=True, upn='gil@other.test')");
     startAgent();
@@ -148,6 +140,27 @@ print(ndr_unpack(security.dom_sid, sam.search(dn, 0)[0]["objectSid"][0])))",
             isUsable(getBinding("other.test")->fetch(principal, *getUserAttributes(), defaultOps)))
             << i;
         m_clock.advance(std::chrono::hours(2));
+    }
+}
+
+// Without its parent zones the agent knows no users.
+TEST_F(ForeignUsers, DontTakeThePlaceOfAZone) {
+    const Texts zones{"web", "europe", "global"};
+    for (const std::string& zone : zones)
+        addForeignTwin("in-" + zone, "CN=" + zone + ",OU=Zones,DC=corp,DC=test");
+    const auto lookThemUp = [&] {
+        for (const std::string& zone : zones)
+            getBinding("other.test")
+                ->fetch("CN=in-" + zone + ",CN=Users,DC=other,DC=test", *getUserAttributes(),
+                        defaultOps);
+    };
+    startAgent("web");
+    for (const char* state : {"zones cached", "cache emptied"}) {
+        lookThemUp();
+        restartAgent();
+        EXPECT_TRUE(isUnixObject(findUserByUnixName("ann"))) << state;
+        EXPECT_EQ(sam::loadSamAndReload({.force = true}), sam::LoadResult::installed) << state;
+        dcCache().flush(ZorvCache::Force::yes);
     }
 }
 
