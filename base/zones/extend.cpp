@@ -4,6 +4,7 @@
 
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
+#include "base/directory/caches.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/dn.h"
 #include "base/foundation/exception.h"
@@ -112,8 +113,11 @@ bool hasValidIds(const ADObject& object) {
 // identity is kept. An object whose data was removed from the readable zones loses its identity.
 void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
                                   const ADObject& merged) {
-    if (!object.hasValue(PN::ZORV_UNIXNAME)) return;
-    if (!merged.isNull() || zones.lacksZoneUpTo(object.getInt(PN::ZORV_DEPTH, 0)))
+    // An object that has changed in the directory, if only by a logon, comes without its zone data.
+    const ADObject former =
+        object.hasValue(PN::ZORV_UNIXNAME) ? object : dcCache().fetch(object.guid());
+    if (!isUsable(former) || !former.hasValue(PN::ZORV_UNIXNAME)) return;
+    if (!merged.isNull() || zones.lacksZoneUpTo(former.getInt(PN::ZORV_DEPTH, 0)))
         zones.requireAllZones(object.dn());
 }
 

@@ -18,6 +18,7 @@
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/schema_registry.h"
+#include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 
 using namespace std::chrono_literals;
@@ -204,8 +205,12 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     EXPECT_FALSE(loadZoneHierarchy());
     EXPECT_FALSE(getZoneHierarchy()->isComplete());
     EXPECT_EQ(loadSettingFileOnly("zonehier"), m_wholeKey);
-    EXPECT_EQ(idOf("ann", "Person", "_Uid", refreshOps), "30001");
-    EXPECT_EQ(idOf("staff", "Group", "_Gid", refreshOps), "40001");
+    for (const char* state : {"as they were", "changed"}) {
+        EXPECT_EQ(idOf("ann", "Person", "_Uid", refreshOps), "30001") << state;
+        EXPECT_EQ(idOf("staff", "Group", "_Gid", refreshOps), "40001") << state;
+        // Each logon changes an account too.
+        withAccounts("change('ann', 'comment', 'x'); change('staff', 'description', 'x')");
+    }
 
     applyLdif(change + "(A;;GA;;;SY)(A;;GR;;;AU)");
     EXPECT_FALSE(loadZoneHierarchy());
