@@ -25,7 +25,8 @@ bool formMatches(const ADNameForm& form, const ADObject& account) {
         case NameType::sam:
             // Otherwise the administrators of a trusted domain could let in a user whom they have
             // named like one of ours.
-            return is(accountName) && !hasNamesakeInJoinedDomain(account);
+            return is(accountName) &&
+                   !(account.category() == AD_USER_CATEGORY && hasNamesakeInJoinedDomain(account));
         case NameType::ntlm:
         case NameType::samDom:
             return equalNoCase(form.domain, domain) && is(accountName);

@@ -10,8 +10,8 @@
 
 namespace zorv::autozone {
 
-// Returns whether one of `names` names `account`. An account name without a domain is that of the
-// joined domain's account, if there is one, else it matches in every domain. Throws when the joined
+// Returns whether one of `names` names `account`. An account name without a domain matches in every
+// domain, but a user's only if the joined domain has no user of that name. Throws when the joined
 // domain could not be asked.
 bool isObjectInList(const ADObject& account, const ValueList& names);
 

@@ -205,7 +205,10 @@ bool isListed(const ADObject& account, ScopeKind kind, const ValueList& names, C
     const ScopeMarker marker = getScopeMarker(kind, names);
     if (marker.sids.contains(sidOf(account))) return true;
     if (marker.populated || !isObjectInList(account, names)) return false;
-    if (has(ops, CacheOps::store)) addToScopeMarker(kind, names, sidOf(account));
+    // The joined domain may get a user of that name, who then keeps out one of another domain.
+    if (has(ops, CacheOps::store) &&
+        equalNoCase(DN::domainFromDN(account.dn()), joinedDomainName()))
+        addToScopeMarker(kind, names, sidOf(account));
     return true;
 }
 

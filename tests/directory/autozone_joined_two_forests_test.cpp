@@ -48,6 +48,9 @@ TEST_F(AutoZoneWithTrust, AdmitsNoNamesakeOfAListedUser) {
     EXPECT_FALSE(isUnixObject(findUserByName("cy@other.test")));
     EXPECT_EQ(findUserByName("rhea@other.test").getString("_UnixName"), "rhea");
     EXPECT_EQ(findUserByName("cy").getString("_UnixName"), "cy");
+    withAccounts("user('rhea')");
+    m_clock.advance(std::chrono::hours(2));
+    EXPECT_FALSE(isUnixObject(findUserByName("rhea@other.test")));
 }
 
 TEST_F(AutoZoneWithTrust, GivesNobodyTheIdOfAForeignUserWithTheSameGuid) {
