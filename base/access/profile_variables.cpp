@@ -79,6 +79,7 @@ std::string expandProfileVariable(const ADObject& user, const std::string& name,
     if (name == "user") return user.getString(PN::ZORV_UNIXNAME);
     if (name == "host") return shortLocalHostName();
     if (name == "pgroup") return primaryGroupName(user, ops);
+    loadedZoneHierarchy()->requireAllZones("the profile variable " + name);
     LOG(logger, WARN,
         "Profile Variable %%{%s}, not found for user %s, therefore this user has a partial profile",
         name.c_str(), user.getString(PN::ZORV_UNIXNAME).c_str());

@@ -119,6 +119,10 @@ void addGroupsOfBatch(const ADObject& user, Texts sids, ADObjectList& groups,
         }
         if (sids.empty() || isVersion2Compatible()) return;
     }
+    outage.attempt([&]() -> ADObject {
+        zones->requireAllZones("groups of " + user.dn());
+        return nullptr;
+    });
 }
 
 // Keeps the failure that is being handled if only a part of the groups is missing: those of another

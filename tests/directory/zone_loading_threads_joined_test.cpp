@@ -194,6 +194,7 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     startAgent("web");
     EXPECT_EQ(idOf("ann", "Person", "_Uid"), "30001");
     EXPECT_EQ(idOf("staff", "Group", "_Gid"), "40001");
+    EXPECT_EQ(idOf("cy", "Person", "_Uid"), "31003");
 
     // The host may no longer read the zone that both have their ids from.
     const std::string denial = "(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")";
@@ -208,6 +209,8 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     for (const char* state : {"as they were", "changed"}) {
         EXPECT_EQ(idOf("ann", "Person", "_Uid", refreshOps), "30001") << state;
         EXPECT_EQ(idOf("staff", "Group", "_Gid", refreshOps), "40001") << state;
+        // His own profile can be read, but has a variable of that zone.
+        EXPECT_EQ(idOf("cy", "Person", "_Uid", refreshOps), "31003") << state;
         // Each logon changes an account too.
         withAccounts("change('ann', 'comment', 'x'); change('staff', 'description', 'x')");
     }
@@ -229,9 +232,11 @@ TEST_F(ZoneLoading, KeepsTheOtherGroupsWhenThePrimaryGroupsZoneIsMissing) {
     const ChangedItem broken("europe", linkTo("global"), linkToNothing());
     clearZoneHierarchy();
     loadZoneHierarchy();
-    dcCache().flush(primary);
-    EXPECT_TRUE(refreshUnixGroups(ann));
-    EXPECT_THAT(ann["_UnixGroups"].getValues(), testing::Contains("company"));
+    for (const char* state : {"all groups cached", "without the primary group"}) {
+        EXPECT_TRUE(refreshUnixGroups(ann)) << state;
+        EXPECT_THAT(ann["_UnixGroups"].getValues(), testing::Contains("company")) << state;
+        dcCache().flush(primary);
+    }
 }
 
 TEST_F(ZoneLoading, GivesNoIdentityFromBeyondAZoneOfUnknownSchema) {
