@@ -143,7 +143,7 @@ bool isSameAccount(const ADObject& previous, const ADObject& fresh) {
 
 bool VEDezurBinding::isForged(const ADObject& object) {
     if (object.isNull()) return false;
-    if (isForeignDomain(getDomain()) == Foreign::yes) {
+    if (isOutsideOurForest(getDomain())) {
         const ADObject known = m_cache.fetch(object.guid());
         if (isUsable(known) && DN::isDN(known.dn()) &&
             isForeignDomain(DN::domainFromDN(known.dn())) == Foreign::no) {

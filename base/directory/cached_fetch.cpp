@@ -95,7 +95,7 @@ private:
         return isGuidForm(m_dn) && isUsable(cached) && !isPlaceholder(cached) &&
                !isInDomain(cached, m_binding.getDomain()) &&
                isForeignDomain(m_binding.getDomain()) == Foreign::no &&
-               isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes;
+               isOutsideOurForest(DN::domainFromDN(cached.dn()));
     }
 
     ADObject cachedAnswer() const {

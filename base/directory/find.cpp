@@ -202,7 +202,7 @@ ADObject find(const Guid& guid, const AttributeList& attributes, CacheOps ops) {
 ADObject findInOwnForest(const Guid& guid, const AttributeList& attributes, CacheOps ops) {
     const ADObject cached = dcCache().fetch(guid);
     const bool isForeign = isUsable(cached) && DN::isDN(cached.dn()) &&
-                           isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes;
+                           isOutsideOurForest(DN::domainFromDN(cached.dn()));
     return isForeign ? findSpecialDN(guid.toDN(), attributes, ops) : find(guid, attributes, ops);
 }
 

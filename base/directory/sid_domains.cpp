@@ -85,7 +85,7 @@ bool isOutBoundTrust(const ADObject& user, bool otherwise) {
 }
 
 bool isForgedSid(const SID& sid, const std::string& domain) {
-    if (sid.empty() || isForeignDomain(domain) != Foreign::yes) return false;
+    if (sid.empty() || !isOutsideOurForest(domain)) return false;
     const SID owner = sid.domainSID();
     const JoinedDomainPtr joined = joinedDomain();
     const DomainListPtr domains = getDomainList();

@@ -49,6 +49,14 @@ Foreign isForeignDomain(std::string_view domain) {
     return Foreign::unknown;
 }
 
+bool isOutsideOurForest(std::string_view domain) {
+    const JoinedDomainPtr joined = joinedDomain();
+    if (joined && equalNoCase(domain, joined->forest)) return false;
+    const Foreign answer = isForeignDomain(domain);
+    return answer == Foreign::yes ||
+           (answer == Foreign::unknown && !domain.empty() && !getDomainList()->empty());
+}
+
 bool isKnownDomain(std::string_view domain, Blocking blocking) {
     if (blocking == Blocking::refuse && isDomainBlocked(domain))
         throw BaseException("domain name is blocked: " + std::string(domain), result::NAME_BLOCKED);

@@ -145,7 +145,7 @@ void renewMovedUsers(const std::vector<std::string>& users) {
         const ADObject cached = dcCache().fetch(guid);
         if (!isUsable(cached) || equalNoCase(cached.dn(), dn)) continue;
         // The GUID of an account in another forest is whatever that forest says.
-        if (isForeignDomain(DN::domainFromDN(cached.dn())) == Foreign::yes) continue;
+        if (isOutsideOurForest(DN::domainFromDN(cached.dn()))) continue;
         cached[PN::ZORV_DN] = dn;
         dcCache().storeUpdateAttrs(cached, {PN::ZORV_DN}, ZorvCache::Indexes::update);
     }

@@ -101,11 +101,16 @@ for name, attribute in ("mal", "sIDHistory"), ("sly", "objectSid"):
     sam.modify(ldb.Message.from_dict(sam, {"dn": dn, attribute: ANN}, ldb.FLAG_MOD_REPLACE),
                ["local_oid:1.3.6.1.4.1.7165.4.3.16:0", "relax:0"]))",
                 "DC3");
-    startAgent();
-    const ADObject ann = findUserByName("ann");
-    for (const char* name : {"mal@other.test", "sly@other.test", "OTHER\\sly"})
-        EXPECT_EQ(passwdEntryByName(name), "") << name;
-    EXPECT_EQ(find(ann.sid(), *getUserAttributes(), defaultOps).guid(), ann.guid());
+    // Without the search for trusts, the other forest isn't in the domain list.
+    for (const char* settings : {"quorad.ldap.trust.enabled: false", ""}) {
+        configure(settings);
+        startAgent();
+        const ADObject ann = findUserByName("ann");
+        for (const char* name : {"mal@other.test", "sly@other.test", "OTHER\\sly"})
+            EXPECT_EQ(passwdEntryByName(name), "") << name << settings;
+        EXPECT_EQ(find(ann.sid(), *getUserAttributes(), defaultOps).guid(), ann.guid());
+        stopAgent();
+    }
 }
 
 // They can choose a new user's GUID too, under which the cache keeps our user's groups and
