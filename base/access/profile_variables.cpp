@@ -1,5 +1,6 @@
 #include "base/access/profile_variables.h"
 
+#include "base/directory/caches.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
@@ -73,13 +74,21 @@ std::string attributeVariable(const ADObject& user, std::string_view name) {
 std::string expandProfileVariable(const ADObject& user, const std::string& name, CacheOps ops) {
     std::string value = Props().getProperty(PN::NSS_RUNTIME_VAR_ + name);
     if (value.empty()) value = zoneVariable(name);
-    if (value.empty()) value = Props().getProperty(PN::NSS_RUNTIME_DEFAULTVALUE_VAR_ + name);
     if (!value.empty()) return value;
 
-    if (name == "user") return user.getString(PN::ZORV_UNIXNAME);
-    if (name == "host") return shortLocalHostName();
-    if (name == "pgroup") return primaryGroupName(user, ops);
-    loadedZoneHierarchy()->requireAllZones("the profile variable " + name);
+    value = Props().getProperty(PN::NSS_RUNTIME_DEFAULTVALUE_VAR_ + name);
+    if (value.empty()) {
+        if (name == "user") return user.getString(PN::ZORV_UNIXNAME);
+        if (name == "host") return shortLocalHostName();
+        if (name == "pgroup") return primaryGroupName(user, ops);
+    }
+    // A missing zone may have the variable. Whoever had an identity keeps it as it was, but a list
+    // of users must not fail for one who is new.
+    const ADObject former = dcCache().fetch(user.guid());
+    if (user.category() != PN::AD_CATEGORY_PERSON ||
+        (isUsable(former) && former.hasValue(PN::ZORV_UNIXNAME)))
+        loadedZoneHierarchy()->requireAllZones("the profile variable " + name);
+    if (!value.empty()) return value;
     LOG(logger, WARN,
         "Profile Variable %%{%s}, not found for user %s, therefore this user has a partial profile",
         name.c_str(), user.getString(PN::ZORV_UNIXNAME).c_str());

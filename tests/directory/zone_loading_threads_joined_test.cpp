@@ -214,6 +214,8 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
         // Each logon changes an account too.
         withAccounts("change('ann', 'comment', 'x'); change('staff', 'description', 'x')");
     }
+    dcCache().flush(ZorvCache::Force::yes);
+    EXPECT_EQ(idOf("cy", "Person", "_Uid"), "") << "not an error, which would end a listing";
 
     applyLdif(change + "(A;;GA;;;SY)(A;;GR;;;AU)");
     EXPECT_FALSE(loadZoneHierarchy());
