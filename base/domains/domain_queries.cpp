@@ -2,7 +2,10 @@
 
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/locate/exclusions.h"
@@ -50,11 +53,12 @@ Foreign isForeignDomain(std::string_view domain) {
 }
 
 bool isOutsideOurForest(std::string_view domain) {
-    const JoinedDomainPtr joined = joinedDomain();
-    if (joined && equalNoCase(domain, joined->forest)) return false;
     const Foreign answer = isForeignDomain(domain);
-    return answer == Foreign::yes ||
-           (answer == Foreign::unknown && !domain.empty() && !getDomainList()->empty());
+    if (answer != Foreign::unknown) return answer == Foreign::yes;
+    const JoinedDomainPtr joined = joinedDomain();
+    const bool isForestRoot = joined && equalNoCase(domain, joined->forest);
+    return !domain.empty() && !isForestRoot && !getDomainList()->empty() &&
+           !Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, defaults::QUORAD_LDAP_TRUST_ENABLED);
 }
 
 bool isKnownDomain(std::string_view domain, Blocking blocking) {
