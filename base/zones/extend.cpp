@@ -113,6 +113,7 @@ bool hasValidIds(const ADObject& object) {
 // identity is kept. An object whose data was removed from the readable zones loses its identity.
 void requireZonesOfFormerIdentity(const ZoneHierarchy& zones, const ADObject& object,
                                   const ADObject& merged) {
+    if (!zones.lacksZone()) return;
     // An object that has changed in the directory, if only by a logon, comes without its zone data.
     const ADObject former =
         object.hasValue(PN::ZORV_UNIXNAME) ? object : dcCache().fetch(object.guid());
