@@ -2,10 +2,7 @@
 
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
-#include "base/foundation/config_defaults.h"
-#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
-#include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/locate/exclusions.h"
@@ -56,9 +53,9 @@ bool isOutsideOurForest(std::string_view domain) {
     const Foreign answer = isForeignDomain(domain);
     if (answer != Foreign::unknown) return answer == Foreign::yes;
     const JoinedDomainPtr joined = joinedDomain();
-    const bool isForestRoot = joined && equalNoCase(domain, joined->forest);
-    return !domain.empty() && !isForestRoot && !getDomainList()->empty() &&
-           !Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, defaults::QUORAD_LDAP_TRUST_ENABLED);
+    if (!joined || domain.empty() || getDomainList()->empty()) return false;
+    return !equalNoCase(domain, joined->forest) &&
+           !endsWith(domain, "." + joined->forest, Case::ignored);
 }
 
 bool isKnownDomain(std::string_view domain, Blocking blocking) {

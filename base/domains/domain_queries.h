@@ -22,9 +22,9 @@ bool isOutBoundTrust(std::string_view domain, bool otherwise);
 enum class Foreign { no = 0, yes = 1, unknown = 2 };
 // Whether the domain lies outside the local forest.
 Foreign isForeignDomain(std::string_view domain);
-// Whether the domain is of another forest, also when `quorad.ldap.trust.enabled: false` keeps those
-// out of the domain list. For questions of what may be believed. A domain that is merely not listed
-// yet can be a new one of our own forest, whose users would lose their groups.
+// Whether the domain is of another forest, for questions of what may be believed. Those of other
+// forests can be missing from the domain list. A domain that isn't listed counts as ours only when
+// its name lies below the forest's: a new one, whose users would lose their groups.
 bool isOutsideOurForest(std::string_view domain);
 
 // Whether the domain is the joined one, is in the domain list or has KDCs in DNS. Until the agent
