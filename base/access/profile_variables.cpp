@@ -47,6 +47,15 @@ std::string zoneVariable(const std::string& name) {
     return {};
 }
 
+// To be called before `user` goes without `what`, which a missing zone may have. Whoever had an
+// identity keeps it as it was, but a list of users must not fail for one who is new.
+void keepFormerIdentity(const ADObject& user, const std::string& what) {
+    const ADObject former = dcCache().fetch(user.guid());
+    if (user.category() != PN::AD_CATEGORY_PERSON ||
+        (isUsable(former) && former.hasValue(PN::ZORV_UNIXNAME)))
+        loadedZoneHierarchy()->requireAllZones(what);
+}
+
 std::string primaryGroupName(const ADObject& user, CacheOps ops) {
     const std::optional<uint32_t> gid = getUnixId(user, PN::ZORV_GID);
     if (gid == PRIVATE_GROUP_GID) return user.getString(PN::ZORV_UNIXNAME);
@@ -56,6 +65,7 @@ std::string primaryGroupName(const ADObject& user, CacheOps ops) {
             return group.getString(PN::ZORV_UNIXNAME);
         if (const auto localName = localGroupNameByGid(*gid)) return *localName;
     }
+    keepFormerIdentity(user, "the primary group");
     LOG(logger, INFO,
         "Profile Variable %%{pgroup}, pgroup name not found for gid %s, therefore this user has a "
         "partial profile",
@@ -82,12 +92,7 @@ std::string expandProfileVariable(const ADObject& user, const std::string& name,
         if (name == "host") return shortLocalHostName();
         if (name == "pgroup") return primaryGroupName(user, ops);
     }
-    // A missing zone may have the variable. Whoever had an identity keeps it as it was, but a list
-    // of users must not fail for one who is new.
-    const ADObject former = dcCache().fetch(user.guid());
-    if (user.category() != PN::AD_CATEGORY_PERSON ||
-        (isUsable(former) && former.hasValue(PN::ZORV_UNIXNAME)))
-        loadedZoneHierarchy()->requireAllZones("the profile variable " + name);
+    keepFormerIdentity(user, "the profile variable " + name);
     if (!value.empty()) return value;
     LOG(logger, WARN,
         "Profile Variable %%{%s}, not found for user %s, therefore this user has a partial profile",

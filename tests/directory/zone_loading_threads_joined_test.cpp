@@ -195,6 +195,12 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     EXPECT_EQ(idOf("ann", "Person", "_Uid"), "30001");
     EXPECT_EQ(idOf("staff", "Group", "_Gid"), "40001");
     EXPECT_EQ(idOf("cy", "Person", "_Uid"), "31003");
+    withAccounts("user('dan'); join('company', 'dan')\nsam.add({'dn': 'CN=dan,CN=Users," +
+                 sampleZoneDN("web") + R"py(',
+        'objectClass': 'serviceConnectionPoint', 'displayName': '$ZorvUserVersion4',
+        'keywords': ['parentLink:' + sid('dan'), 'login:dan', 'uid:31009', 'gid:40001',
+                     'home:/home/%{pgroup}/dan', 'shell:/bin/sh', 'gecos:Dan']}))py");
+    EXPECT_EQ(idOf("dan", "Person", "_Uid"), "31009");
 
     // The host may no longer read the zone that both have their ids from.
     const std::string denial = "(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")";
@@ -211,8 +217,10 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
         EXPECT_EQ(idOf("staff", "Group", "_Gid", refreshOps), "40001") << state;
         // His own profile can be read, but has a variable of that zone.
         EXPECT_EQ(idOf("cy", "Person", "_Uid", refreshOps), "31003") << state;
+        // His has the name of a group of that zone. A refused logon reads him this way.
+        EXPECT_EQ(idOf("dan", "Person", "_Uid", CacheOps::store), "31009") << state;
         // Each logon changes an account too.
-        withAccounts("change('ann', 'comment', 'x'); change('staff', 'description', 'x')");
+        withAccounts("for name in ('ann', 'dan', 'staff'): change(name, 'description', 'x')");
     }
     dcCache().flush(ZorvCache::Force::yes);
     EXPECT_EQ(idOf("cy", "Person", "_Uid"), "") << "not an error, which would end a listing";
