@@ -2,7 +2,10 @@
 
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
+#include "base/foundation/config_defaults.h"
+#include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/properties.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
 #include "base/locate/exclusions.h"
@@ -54,8 +57,9 @@ bool isOutsideOurForest(std::string_view domain) {
     if (answer != Foreign::unknown) return answer == Foreign::yes;
     const JoinedDomainPtr joined = joinedDomain();
     if (!joined || domain.empty() || getDomainList()->empty()) return false;
-    return !equalNoCase(domain, joined->forest) &&
-           !endsWith(domain, "." + joined->forest, Case::ignored);
+    if (equalNoCase(domain, joined->forest)) return false;
+    return !endsWith(domain, "." + joined->forest, Case::ignored) ||
+           !Props().getBool(PN::QUORAD_LDAP_TRUST_ENABLED, defaults::QUORAD_LDAP_TRUST_ENABLED);
 }
 
 bool isKnownDomain(std::string_view domain, Blocking blocking) {

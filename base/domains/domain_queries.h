@@ -24,7 +24,8 @@ enum class Foreign { no = 0, yes = 1, unknown = 2 };
 Foreign isForeignDomain(std::string_view domain);
 // Whether the domain is of another forest, for questions of what may be believed. Those of other
 // forests can be missing from the domain list. A domain that isn't listed counts as ours only when
-// its name lies below the forest's: a new one, whose users would lose their groups.
+// its name lies below the forest's: a new one, whose users would lose their groups. With
+// `quorad.ldap.trust.enabled: false`, not even then, since other forests are never listed.
 bool isOutsideOurForest(std::string_view domain);
 
 // Whether the domain is the joined one, is in the domain list or has KDCs in DNS. Until the agent

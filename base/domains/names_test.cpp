@@ -166,6 +166,17 @@ TEST_F(Names, OfDomainsTellTheirTrust) {
     EXPECT_TRUE(isKnownDomain("nowhere.test"));
 }
 
+TEST_F(Names, OfUnlistedDomainsTellWhetherTheyAreOurs) {
+    for (const bool followsTrusts : {true, false}) {
+        configure(followsTrusts ? "" : "quorad.ldap.trust.enabled: false");
+        EXPECT_FALSE(isOutsideOurForest("corp.test"));
+        EXPECT_TRUE(isOutsideOurForest("other.test"));
+        EXPECT_TRUE(isOutsideOurForest("mycorp.test"));
+        // A new domain of ours, or another forest, which is listed only when trusts are followed.
+        EXPECT_EQ(isOutsideOurForest("New.Corp.test"), !followsTrusts);
+    }
+}
+
 TEST_F(Names, OfOurOwnDomainsCannotBeTakenByAnotherForest) {
     NtlmDomainMap map;
     map.addMap("early.test", "CORP", trustedForest);
