@@ -16,6 +16,7 @@
 #include "base/membership/member_lists.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/attributes.h"
+#include "base/zones/hierarchy.h"
 #include "base/zones/profile_batch.h"
 
 namespace zorv {
@@ -97,6 +98,7 @@ private:
     bool takeFromCache(const Member& member);
     void addForeignPrincipal(Member member);
     void fetchFromOwnDomain(Batch batch);
+    bool addFromMissingZone(const Member& member);
     void fetchFromOtherDomain(const std::string& domain, Batch batch,
                               std::string (*termOf)(const Member&));
     bool addFromLastLists(const SID& member);
@@ -240,7 +242,17 @@ void MemberSearch::fetchFromOwnDomain(Batch batch) {
         fetchGroupMembers(*m_binding, "(&(objectCategory=Group)" + anyOf(rest, byDN) + ")",
                           getGroupAttributes(), ops);
     for (const Member& member : rest)
-        if (!member.sid.empty() && !groups.contains(member)) m_found.add(member.sid);
+        if (!member.sid.empty() && !groups.contains(member) && !addFromMissingZone(member))
+            m_found.add(member.sid);
+}
+
+// Adds an account without zone data that is known from a zone which is missing now.
+bool MemberSearch::addFromMissingZone(const Member& member) {
+    if (!wantsUnixData() || !getZoneHierarchy()->lacksZone()) return false;
+    const ADObject cached = dcCache().fetch(member.guid);
+    if (!isUsable(cached) || !cached.hasValue(PN::ZORV_UNIXNAME)) return false;
+    m_found.add(cached);
+    return true;
 }
 
 void MemberSearch::fetchFromOtherDomain(const std::string& domain, Batch batch,

@@ -9,6 +9,7 @@
 #include "base/dns/test_clock.h"
 #include "base/foundation/setting.h"
 #include "base/foundation/test_log.h"
+#include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/unix_groups.h"
 #include "base/schemas/rfc2307_schema.h"
@@ -18,6 +19,7 @@
 #include "base/zones/extend.h"
 #include "base/zones/hierarchy.h"
 #include "base/zones/schema_registry.h"
+#include "tests/agent_console/account_entries.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 
@@ -195,12 +197,17 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
     EXPECT_EQ(idOf("ann", "Person", "_Uid"), "30001");
     EXPECT_EQ(idOf("staff", "Group", "_Gid"), "40001");
     EXPECT_EQ(idOf("cy", "Person", "_Uid"), "31003");
-    withAccounts("user('dan'); join('company', 'dan')\nsam.add({'dn': 'CN=dan,CN=Users," +
-                 sampleZoneDN("web") + R"py(',
+    withAccounts("ZONES = {'dan': '" + sampleZoneDN("web") + "', 'fay': '" +
+                 sampleZoneDN("global") + R"py('}
+for name, zone in ZONES.items():
+    user(name)
+    join('company', name)
+    sam.add({'dn': f'CN={name},CN=Users,{zone}',
         'objectClass': 'serviceConnectionPoint', 'displayName': '$ZorvUserVersion4',
-        'keywords': ['parentLink:' + sid('dan'), 'login:dan', 'uid:31009', 'gid:40001',
-                     'home:/home/%{pgroup}/dan', 'shell:/bin/sh', 'gecos:Dan']}))py");
-    EXPECT_EQ(idOf("dan", "Person", "_Uid"), "31009");
+        'keywords': ['parentLink:' + sid(name), f'login:{name}', f'uid:{31000 + ord(name[0])}',
+                     'gid:40001', 'home:/home/%{pgroup}', 'shell:/bin/sh', 'gecos:-']}))py");
+    EXPECT_EQ(idOf("dan", "Person", "_Uid"), "31100");
+    EXPECT_EQ(idOf("fay", "Person", "_Uid"), "31102");
 
     // The host may no longer read the zone that both have their ids from.
     const std::string denial = "(D;;RPLCLORC;;;" + loadSetting("hostsid") + ")";
@@ -218,7 +225,10 @@ TEST_F(ZoneLoading, TakesNoCachedIdentityAwayWhileItsZoneIsMissing) {
         // His own profile can be read, but has a variable of that zone.
         EXPECT_EQ(idOf("cy", "Person", "_Uid", refreshOps), "31003") << state;
         // His has the name of a group of that zone. A refused logon reads him this way.
-        EXPECT_EQ(idOf("dan", "Person", "_Uid", CacheOps::store), "31009") << state;
+        EXPECT_EQ(idOf("dan", "Person", "_Uid", CacheOps::store), "31100") << state;
+        const ADObject company = findGroupByUnixName("company", PrivateGroups::exclude);
+        EXPECT_EQ(refreshGroupUsers(company, refreshOps), MemberFetch::rebuilt);
+        EXPECT_THAT(groupEntryByName("company"), HasSubstr(",dan,dee,fay")) << state;
         // Each logon changes an account too.
         withAccounts("for name in ('ann', 'dan', 'staff'): change(name, 'description', 'x')");
     }
