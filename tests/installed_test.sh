@@ -65,6 +65,17 @@ velmorta-switch on sluicer
 "$(sed -n 's/^path = //p' /etc/audit/plugins.d/sluicer.conf)" </dev/null
 velmorta-switch off sluicer
 test ! -e /etc/audit/plugins.d/sluicer.conf
+# An auditd that has lost its last plug-in must be restarted before it can feed another.
+trap '' HUP
+for _ in first restarted; do
+  sleep 60 &
+  echo $! >/run/auditd.pid
+  test -z "$(velmorta-switch on sluicer; velmorta-switch off sluicer)"
+  grep -q 'restart auditd' <<<"$(velmorta-switch on sluicer 2>&1)"
+  kill $!
+done
+trap - HUP
+rm /run/auditd.pid
 
 # The Python modules, once the agent's libraries are there.
 use_modules() {
