@@ -91,6 +91,11 @@ void fillPerformanceTable() {
         diagLine("%s udp response %dms site=%s\n", dc->hostName.c_str(), time, dc->dcSite.c_str());
 }
 
+void hintAtFullScan(Test& test) {
+    test.addComments({"Not all DCs were tested so it is possible that there might",
+                      "be some working DCs. You can force a full scan with --alldc."});
+}
+
 }  // namespace
 
 void checkGlobalCatalogs() {
@@ -118,19 +123,20 @@ bool checkOperationalDcs() {
         return true;
     }
     test.fail({"No working domain controllers were found."});
-    if (run.partialScan)
-        test.addComments({"Not all DCs were tested so it is possible that there might",
-                          "be some working DCs. You can force a full scan with --alldc."});
+    if (run.partialScan) hintAtFullScan(test);
     return false;
 }
 
 void checkSiteDcs() {
-    const std::string& site = settings().siteName;
-    if (site.empty()) return;
-    Test test("SITEUP", "Check DCs for " + settings().domain + " in our site");
-    const auto isInSite = [&](const auto& entry) { return entry.second->dcSite == site; };
-    if (std::ranges::none_of(dcPerformanceTable(), isInSite))
-        test.fail({"No working domain controllers were found in this site."});
+    const PrecheckSettings& run = settings();
+    if (run.siteName.empty()) return;
+    Test test("SITEUP", "Check DCs for " + run.domain + " in our site");
+    const auto isInSite = [&](const auto& entry) { return entry.second->dcSite == run.siteName; };
+    if (std::ranges::any_of(dcPerformanceTable(), isInSite)) return;
+    const bool testedWholeSite = run.serverName.empty() && (run.siteOnly || !run.partialScan);
+    testedWholeSite ? test.fail() : test.warn();
+    test.addComments({"No working domain controllers were found in this site."});
+    if (!testedWholeSite) hintAtFullScan(test);
 }
 
 void checkSite() {

@@ -242,6 +242,7 @@ std::optional<int> parseOptions(int argc, char** argv) {
 
         const bool onlyOs = chosen.runOs && !chosen.runNet;
         if (!onlyOs && optind < argc) chosen.domain = lower(argv[optind]);
+        if (chosen.domain.ends_with('.')) chosen.domain.pop_back();
         if (!onlyOs && chosen.domain.empty()) usageExit(1);
         if (!chosen.runOs && !chosen.runNet) chosen.runOs = chosen.runNet = chosen.runAd = true;
         return std::nullopt;
