@@ -100,7 +100,11 @@ EditOutcome PAMModifier::modify(const LineEditor& editor) {
     if (m_regular == RegularFile::makeLink && !m_isLink) createSymlink(editor);
     if (!m_isLink) return FileModifier::modify(editor);
     if (!isEditedCopy(m_realName)) return processSymlinkFile(editor);
-    return hasBackup() ? EditOutcome::unchanged : FileModifier::modify(editor);
+    if (!hasBackup()) return FileModifier::modify(editor);
+    // Another tool may have written the copy anew through the link. The backup stays, since it
+    // shows on leaving whether the copy was changed.
+    FileModifier::clean(editor);
+    return EditOutcome::unchanged;
 }
 
 void PAMModifier::createSymlink(const LineEditor& editor) {

@@ -97,6 +97,8 @@ struct Case {
     std::string layout;
     // What the administrator changes while the host is joined.
     std::string change = "";
+    // Whether that removes the agent's lines, which the next join then brings back.
+    bool changeUndoesJoin = false;
     // The files that can't be edited.
     std::string refusedByJoin = "", refusedByLeave = "";
     // Who gets in.
@@ -148,11 +150,14 @@ TEST_P(PamLayouts, LetInTheRightUsers) {
 
     if (!c.change.empty()) {
         inDirectory(c.change);
-        EXPECT_EQ(whoGetsIn("door"), c.joined) << contents();
+        EXPECT_EQ(whoGetsIn("door"), c.changeUndoesJoin ? c.left : c.joined) << contents();
     }
     const std::string joined = contents();
     EXPECT_EQ(errorOfJoin(), refusal);
-    EXPECT_EQ(contents(), joined);
+    if (c.changeUndoesJoin)
+        EXPECT_EQ(whoGetsIn("door"), c.joined) << contents();
+    else
+        EXPECT_EQ(contents(), joined);
 
     const CapturedLog log("ERROR");
     if (c.refusedByLeave.empty()) {
@@ -183,7 +188,12 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "RedHatWithLocalStack",
              .layout = RED_HAT + "rm system-auth; for stack in auth account password session; do "
                                  "echo $stack include system-auth-ac; done >system-auth"},
-        Case{.name = "Authselect", .layout = AUTHSELECT}, Case{.name = "Suse", .layout = SUSE},
+        Case{.name = "Authselect", .layout = AUTHSELECT},
+        Case{.name = "FileWrittenAnewThroughItsLink",
+             .layout = AUTHSELECT,
+             .change = "cp ../authselect/system-auth system-auth",
+             .changeUndoesJoin = true},
+        Case{.name = "Suse", .layout = SUSE},
         Case{.name = "NoCommonStack",
              .layout = "echo 'auth required pam_unix.so\naccount required pam_permit.so' >door"},
 
