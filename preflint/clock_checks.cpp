@@ -25,8 +25,16 @@ struct Times {
 };
 
 Times askForTime(const std::string& host) {
-    const time_t there = getNtpTime(host, Deadline::after(TIMEOUT));
-    return {wallSeconds(), there};
+    const auto ask = [&]() -> Times {
+        const time_t there = getNtpTime(host, Deadline::after(TIMEOUT));
+        return {wallSeconds(), there};
+    };
+    try {
+        return ask();
+    } catch (const TimeoutException&) {
+        // One lost datagram doesn't make a time server silent.
+        return ask();
+    }
 }
 
 ClockReading readClock(const std::string& host) {

@@ -39,11 +39,16 @@ Addresses findInDns(const std::string& name) {
         if (addresses && !addresses->empty()) return *addresses;
         if (addresses) diagLine("DC lookup failed via preferred DNS server\n");
     }
-    for (const DnsServerRecord& server : settings().backupDnsServers) {
+    PrecheckSettings& run = settings();
+    auto preferredUdp = std::move(run.dnsUdpLooker), preferredTcp = std::move(run.dnsTcpLooker);
+    for (const DnsServerRecord& server : run.backupDnsServers) {
         useDnsServer(server);
         if (const auto addresses = askDns(name, "candidate DNS server " + server.address))
             return *addresses;
     }
+    // The last server that was asked may not even know the domain.
+    run.dnsUdpLooker = std::move(preferredUdp);
+    run.dnsTcpLooker = std::move(preferredTcp);
     return {};
 }
 

@@ -91,9 +91,18 @@ void fillPerformanceTable() {
         diagLine("%s udp response %dms site=%s\n", dc->hostName.c_str(), time, dc->dcSite.c_str());
 }
 
-void hintAtFullScan(Test& test) {
-    test.addComments({"Not all DCs were tested so it is possible that there might",
-                      "be some working DCs. You can force a full scan with --alldc."});
+// Whether DNS names a controller of this host's site that wasn't tested. The domain's own list
+// lacks read-only controllers, and those of branch offices that shall serve their own site only.
+bool siteHasUntestedDcs() {
+    const PrecheckSettings& run = settings();
+    if (!run.serverName.empty()) return true;
+    const DcList& controllers = controllersOfDomain();
+    const auto isUntested = [&](const SrvRecord& record) {
+        const auto dc = controllers.find(record.target);
+        return dc == controllers.end() || dc->second.status == DcStatus::Unprobed;
+    };
+    return std::ranges::any_of(
+        lookupSrvRecords("_ldap._tcp." + run.siteName + "._sites." + run.domain), isUntested);
 }
 
 }  // namespace
@@ -123,7 +132,9 @@ bool checkOperationalDcs() {
         return true;
     }
     test.fail({"No working domain controllers were found."});
-    if (run.partialScan) hintAtFullScan(test);
+    if (run.partialScan)
+        test.addComments({"Not all DCs were tested so it is possible that there might",
+                          "be some working DCs. You can force a full scan with --alldc."});
     return false;
 }
 
@@ -133,10 +144,11 @@ void checkSiteDcs() {
     Test test("SITEUP", "Check DCs for " + run.domain + " in our site");
     const auto isInSite = [&](const auto& entry) { return entry.second->dcSite == run.siteName; };
     if (std::ranges::any_of(dcPerformanceTable(), isInSite)) return;
-    const bool testedWholeSite = run.serverName.empty() && (run.siteOnly || !run.partialScan);
-    testedWholeSite ? test.fail() : test.warn();
+    const bool isUncertain = siteHasUntestedDcs();
+    isUncertain ? test.warn() : test.fail();
     test.addComments({"No working domain controllers were found in this site."});
-    if (!testedWholeSite) hintAtFullScan(test);
+    if (isUncertain)
+        test.addComments({"Not all DCs of the site were tested. You can test them with -S."});
 }
 
 void checkSite() {

@@ -174,7 +174,10 @@ bool dnsCheck() {
         commentTable(test);
         return false;
     }
-    chooseDnsServer(good.empty() ? marginal : good);
+    // A slow server may be the only one that knows the domain.
+    std::vector<DnsServerRecord> usable = good;
+    usable.insert(usable.end(), marginal.begin(), marginal.end());
+    chooseDnsServer(std::move(usable));
     if (good.size() < dnsServerTable().size()) {
         test.warn({"One or more DNS servers are dead or marginal.",
                    "Check the following IP addresses in /etc/resolv.conf."});

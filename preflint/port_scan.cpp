@@ -100,6 +100,9 @@ PortProbeResult tryPort(const Port& port, const std::string& host, const std::st
 
     diagLine("%s", port.heading);
     PortProbeResult result = probe();
+    // One lost datagram doesn't make a port silent. TCP sends again by itself, for as long.
+    if (result.outcome == ProbeOutcome::timedOut && std::string_view(port.protocol) == "udp")
+        result = probe();
     for (int more = port.answers - 1; more > 0 && result.outcome == ProbeOutcome::answered;
          --more) {
         const PortProbeResult again = probe();

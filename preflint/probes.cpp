@@ -27,6 +27,8 @@ ProbeOutcome probeDns(const std::string& server, const std::string& name, DnsTra
     spinnerStep();
     try {
         NSLooker(server, DNS_TIMEOUT, transport).lookup(name, recursionWanted());
+    } catch (const TryAgainException&) {
+        // The answer is too long for UDP, as a domain has an address for each controller.
     } catch (const TimeoutException&) {
         return ProbeOutcome::timedOut;
     } catch (const std::exception&) {

@@ -57,7 +57,10 @@ void readInto(RootDse& rootDse, const std::string& host, const std::string& addr
             diagLine("%s%s\n", title, functionalLevelText(object, attribute).c_str());
 
     // Only an LDAP ping: `getDCInfo` would scan the ports again.
-    if (const auto info = loadSiteInfoForDC({}, address, Deadline::after(PING_TIMEOUT))) {
+    const auto ping = [&] { return loadSiteInfoForDC({}, address, Deadline::after(PING_TIMEOUT)); };
+    auto info = ping();
+    if (!info) info = ping();
+    if (info) {
         rootDse.dcSite = info->siteName1;
         rootDse.clientSite = info->siteName2;
     }

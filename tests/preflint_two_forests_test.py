@@ -172,6 +172,8 @@ def closed(port):
                      ("drop" if protocol == "udp" else "reject with tcp reset"),))
 
 
+UNTESTED_SITE = site_dcs("Warning", "No working domain controllers were found in this site.",
+                         "Not all DCs of the site were tested. You can test them with -S.")
 NO_SMB = "tcp dport 445 reject with tcp reset"
 TRUSTS = f"-X -u administrator@corp.test -p {PASSWORD} corp.test"
 # Controllers of other sites are farther away.
@@ -193,11 +195,13 @@ CASES = [
           no_controller(more=["Not all DCs were tested so it is possible that there might",
                               "be some working DCs. You can force a full scan with --alldc."])],
          "DCUP", "-b 1 corp.test", records=services("dc1", "dc2"), dc1=(NO_SMB,)),
-    Case("only a controller of another site is asked",
-         [site_dcs("Warning", "No working domain controllers were found in this site.",
-                   "Not all DCs were tested so it is possible that there might",
-                   "be some working DCs. You can force a full scan with --alldc.")],
-         "TIME", "-b 1 corp.test.", records=services("dc1", "dc2"), network="10.77.2"),
+    Case("only a controller of another site is asked", [UNTESTED_SITE],
+         "TIME", "-b 1 corp.test.", network="10.77.2",
+         records=services("dc1", "dc2") + services("dc2", site=".Branch._sites")),
+    Case("the site's controller serves its site only", [UNTESTED_SITE], network="10.77.2",
+         records=services("dc1") + services("dc2", site=".Branch._sites")),
+    Case("addresses of 40 controllers at the domain's name", [],
+         records=services("dc1") + "".join(f"@ A 10.77.9.{n}\n" for n in range(1, 41))),
     Case("service record to a silent host",
          [ports("dead.corp.test", DC2, *(port + " - timeout" for port in PORTS)),
           ports("dead.corp.test", DC2, "gc(3268)/tcp - timeout", kind="GC"), CLOCK_MISSING],
