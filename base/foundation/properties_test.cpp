@@ -122,7 +122,7 @@ TEST_F(PropertiesTest, ReadsListFilesOfRootOnly) {
         {0644, 1000, {"nobody"}},
     };
     for (const auto& c : cases) {
-        writeFile(path, "# list\n\n ann \r\nbob b, c\\d\n! no\n'eve'", c.mode);
+        writeFile(path, "\xEF\xBB\xBF# list\n\n ann \r\nbob b, c\\d\n! no\n'eve'", c.mode);
         ASSERT_EQ(chown(path.c_str(), c.owner, 0), 0);
         properties.loadText("");
         EXPECT_EQ(*properties.getValueList("users", "nobody"), c.items) << c.mode;
