@@ -132,9 +132,20 @@ bool needsNewRights(const ADObject& user, bool groupsWereFresh) {
            user.hasValue(REFUSING_LISTS_ATTRIBUTE);
 }
 
+// While the KDC was asked, another thread may have read the user anew. The shell then follows from
+// that copy's profile, or the former profile's shell would be stored again.
+void takeNewerProfile(const ADObject& user) {
+    const ADObject cached = dcCache().fetch(cacheKey(user));
+    if (!isUsable(cached) || cached.getAcquired() <= user.getAcquired()) return;
+    for (const char* name : {PN::ZORV_LOGINSHELL, PN::ZORV_USERREALSHELL, PN::ZORV_SHELLENABLED,
+                             REFUSING_LISTS_ATTRIBUTE})
+        if (!cached.copyAttribute(user, name)) user.erase(name);
+}
+
 // When the rights can't be worked out, the user keeps the last ones.
 void refreshRights(const ADObject& user, CacheOps ops, Names& changed) {
     LOG(logger, DEBUG, "Update sysrights from user' PAC: %s", user.dn().c_str());
+    takeNewerProfile(user);
     const Names decided = {PN::ZORV_SYSRIGHTS, PN::ZORV_ZONEVISIBLE};
     const ADObject last = user.copy(decided);
     try {

@@ -638,6 +638,25 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     EXPECT_THROW(isUserVisible(ann, defaultOps), ZORVException);
 }
 
+TEST_F(Access, GroupsThatArriveLateBringNoFormerShellBack) {
+    ShiftedClock clock;
+    startAgent("web");
+    const auto shell = [] { return findUserByUnixName("bob").getString("_LoginShell"); };
+    EXPECT_EQ(shell(), "/bin/sh");
+    // The copy from which the background has begun to fetch the groups.
+    const ADObject former = dcCache().fetch(findUserByUnixName("bob").guid());
+    editZones(R"py(
+dn = "CN=bob,CN=Users,CN=web,OU=Zones,DC=corp,DC=test"
+sam.modify_ldif(f"dn: {dn}\nchangetype: modify\nadd: keywords\nkeywords: shell:/bin/rbash"))py");
+    clock.advance(std::chrono::hours(2));
+    findUserByUnixName("bob", refreshOps);
+    fetchGroups(former, defaultOps | CacheOps::forced);
+    EXPECT_EQ(shell(), "/bin/rbash");
+    editZones(R"py(
+dn = "CN=bob,CN=Users,CN=web,OU=Zones,DC=corp,DC=test"
+sam.modify_ldif(f"dn: {dn}\nchangetype: modify\ndelete: keywords\nkeywords: shell:/bin/rbash"))py");
+}
+
 TEST_F(Access, OfflineTheShellFollowsTheTimesOfRoles) {
     editZones(R"(
 import time
