@@ -50,7 +50,7 @@ std::string zoneVariable(const std::string& name) {
 // To be called before `user` goes without `what`, which a missing zone may have. Whoever had an
 // identity keeps it as it was, but a list of users must not fail for one who is new.
 void keepFormerIdentity(const ADObject& user, const std::string& what) {
-    const ADObject former = dcCache().fetch(user.guid());
+    const ADObject former = dcCache().fetch(cacheKey(user));
     if (user.category() != PN::AD_CATEGORY_PERSON ||
         (isUsable(former) && former.hasValue(PN::ZORV_UNIXNAME)))
         loadedZoneHierarchy()->requireAllZones(what);
