@@ -204,7 +204,8 @@ bool isListed(const ADObject& account, ScopeKind kind, const ValueList& names, C
     if (names.empty()) return false;
     const ScopeMarker marker = getScopeMarker(kind, names);
     if (marker.sids.contains(sidOf(account))) return true;
-    if (marker.populated || !isObjectInList(account, names)) return false;
+    // An account that was made since, of the same name as a former one, isn't among the SIDs.
+    if (!isObjectInList(account, names)) return false;
     // The joined domain may get a user of that name, who then keeps out one of another domain.
     if (has(ops, CacheOps::store) &&
         equalNoCase(DN::domainFromDN(account.dn()), joinedDomainName()))

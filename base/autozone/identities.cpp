@@ -196,6 +196,10 @@ std::optional<uint32_t> Identities::newId(const ADObject& account, const IdKind&
 void Identities::deriveUser(const ADObject& user, const ADObject& cached) {
     std::optional<uint32_t> uid = formerId(cached, UID);
     std::optional<uint32_t> gid = uid ? getUnixId(cached, GID.derivedAttribute) : std::nullopt;
+    // Who has got another primary group must not keep the former one's rights.
+    if (gid && user.hasValue(PN::AD_PRIMARYGROUPID) && cached.hasValue(PN::AD_PRIMARYGROUPID) &&
+        user[PN::AD_PRIMARYGROUPID].toUInt() != cached[PN::AD_PRIMARYGROUPID].toUInt())
+        gid.reset();
     if (!uid && !accountDisabled(user)) uid = newId(user, UID);
     if (uid && !gid) gid = primaryGid(user, *uid);
     if (uid && gid) updateExtUserAttrs(user, *uid, *gid);

@@ -293,6 +293,25 @@ TEST_F(AutoZone, AdmitsTheUsersAndGroupsThatAreNamed) {
     EXPECT_THROW(findUserByUnixName("administrator"), ConfFileException);
 }
 
+TEST_F(AutoZone, KnowsAUserWhoIsMadeAnewUnderAListedName) {
+    configure("auto.schema.allow.users: ann, eve\nauto.schema.search.return.max: 0");
+    startAgent("auto");
+    EXPECT_THAT(checkedListing(DSObjectType_User), UnorderedElementsAre("ann", "eve"));
+    withAccounts("sam.delete(dn('eve')); user('eve')");
+    m_clock.advance(2h);
+    EXPECT_THAT(admitted(), UnorderedElementsAre("ann", "eve"));
+}
+
+TEST_F(AutoZone, TakesAFormerPrimaryGroupsIdAway) {
+    configure("auto.schema.private.group: false");
+    startAgent("auto");
+    const auto gidOfAnn = [] { return getUnixId(findUserByUnixName("ann"), "_Gid").value(); };
+    EXPECT_NE(gidOfAnn(), gidOf("admins"));
+    withAccounts("change('ann', 'primaryGroupID', sid('admins').split('-')[-1])");
+    m_clock.advance(2h);
+    EXPECT_EQ(gidOfAnn(), gidOf("admins"));
+}
+
 TEST_F(AutoZone, ListsWhatItLooksUp) {
     startAgent("auto");
     const auto expectListings = [](CacheOps ops) {
