@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +26,7 @@ namespace {
 
 LogCategory logger("base.kerberos.keytab");
 
+constexpr const char* ACL_ATTRIBUTE = "system.posix_acl_access";
 // The header of the keytab format. The library refuses a file without it.
 constexpr std::string_view EMPTY_KEYTAB = "\x05\x02";
 
@@ -111,6 +113,9 @@ KerberosKeytab::KerberosKeytab(krb5_context context, const std::string& path)
         // Mode and owner come from the open file, so that swapping a link can't expose its keys.
         m_attributes = {
             .mode = status.st_mode & 07777u, .owner = status.st_uid, .group = status.st_gid};
+        char acl[4096];
+        if (const ssize_t size = fgetxattr(file, ACL_ATTRIBUTE, acl, sizeof acl); size > 0)
+            m_acl.assign(acl, size);
         if (const int error = copyContent(file, m_copy))
             throwSystemError("Cannot read ktab " + m_path, error);
     }
@@ -144,6 +149,9 @@ void KerberosKeytab::commit() {
     LOG(logger, DEBUG, "Writing to ktabname %s", m_path.c_str());
     FileReplacement file;
     int error = file.open(m_path, m_attributes);
+    if (!error && !m_acl.empty() &&
+        fsetxattr(file.descriptor(), ACL_ATTRIBUTE, m_acl.data(), m_acl.size(), 0) != 0)
+        error = errno;
     if (!error) error = copyContent(m_copy, file.descriptor());
     if (!error) error = file.commit();
     if (error) throwSystemError("Cannot write ktab " + m_path, error);

@@ -57,6 +57,8 @@ private:
     krb5_context m_context;
     std::string m_path;
     FileReplacement::Attributes m_attributes;
+    // The file's access control list, by which services may read it; mostly empty.
+    std::string m_acl;
     bool m_isNew = false;
     bool m_isChanged = false;
     // The working copy is a file in memory, where the library's many small writes are cheap and

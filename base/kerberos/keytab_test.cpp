@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -45,6 +46,17 @@ TEST_F(Keytabs, ChangeWhenCommittedOnly) {
     write({{"host/a", 1, 1000}, {"host/b", 1, 1000}});
     ASSERT_EQ(chmod(KEYTAB, 0640), 0);
     ASSERT_EQ(chown(KEYTAB, 7, 8), 0);
+    // Administrators let services read the keytab by an ACL. This one is for uid 10001.
+    std::string acl(
+        "\2\0\0\0"
+        "\1\0\6\0\xFF\xFF\xFF\xFF"
+        "\2\0\4\0\x11\x27\0\0"
+        "\4\0\4\0\xFF\xFF\xFF\xFF"
+        "\x10\0\4\0\xFF\xFF\xFF\xFF"
+        "\x20\0\0\0\xFF\xFF\xFF\xFF",
+        44);
+    // Not every file system has them.
+    if (setxattr(KEYTAB, "system.posix_acl_access", acl.data(), acl.size(), 0) != 0) acl.clear();
     const std::string before = readFile(KEYTAB);
 
     KerberosKeytab keytab(context);
@@ -63,6 +75,9 @@ TEST_F(Keytabs, ChangeWhenCommittedOnly) {
     EXPECT_EQ(status.st_mode & 07777, 0640u);
     EXPECT_EQ(status.st_uid, 7u);
     EXPECT_EQ(status.st_gid, 8u);
+    char kept[100];
+    const ssize_t size = getxattr(KEYTAB, "system.posix_acl_access", kept, sizeof kept);
+    EXPECT_EQ(std::string(kept, std::max<ssize_t>(size, 0)), acl);
 }
 
 TEST_F(Keytabs, AreMadeWhenMissingOrEmpty) {
