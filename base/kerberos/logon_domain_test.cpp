@@ -149,12 +149,12 @@ TEST_F(LogonInDomain, RenewsTheTicketGrantingTicketByItself) {
     getServiceTicket(copy, cache, ldap);
     EXPECT_TRUE(validTgt(context, cache));
 
-    // After a break-in the domain's key is changed twice, and no KDC knows the old TGTs any more.
+    // After a break-in the domain's key is changed until no KDC knows the old TGTs any more.
     MemoryCCache outdated(context, ann);
     outdated.store(*logOn("ann", PASSWORD).creds);
     inDirectory(
         "import samba.upgradehelpers as helpers\n"
-        "for _ in range(2): helpers.update_krbtgt_account_password(sam)");
+        "for _ in range(4): helpers.update_krbtgt_account_password(sam)");
     getServiceTicket(context, outdated, ldap);
 
     context.setGicCallback(gic_with_password_callback(Shredder("wrong")));

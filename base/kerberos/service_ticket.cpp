@@ -22,8 +22,15 @@ LogCategory logger("base.kerberos.krb5cache");
 
 // The errors that a new TGT cures. KDCs already report a TGT as expired shortly before its end.
 constexpr krb5_error_code TGT_ERRORS[] = {
-    KRB5KRB_AP_ERR_TKT_EXPIRED, KRB5KDC_ERR_TGT_REVOKED, KRB5_FCC_NOFILE,
-    KRB5_CC_NOTFOUND,           KRB5_CC_FORMAT,          KRB5_CCACHE_BADVNO,
+    KRB5KRB_AP_ERR_TKT_EXPIRED,
+    KRB5KDC_ERR_TGT_REVOKED,
+    KRB5_FCC_NOFILE,
+    KRB5_CC_NOTFOUND,
+    KRB5_CC_FORMAT,
+    KRB5_CCACHE_BADVNO,
+    // The KDC no longer has the key of the TGT.
+    KRB5KRB_AP_ERR_BADKEYVER,
+    KRB5KRB_AP_ERR_BAD_INTEGRITY,
 };
 
 struct TicketAnswer {
