@@ -92,14 +92,21 @@ void ADBinding::connectToDomain(Failover failover) {
     };
     if (m_standing == Standing::timedOut && !answersPing(preferred, domain))
         m_standing = Standing::failed;
-    if (m_standing != Standing::failed && attemptPreferred()) return;
-    if (failover == Failover::no) walk.fail();
-    // A controller that has failed counts as dead for a while. When there is no other one, the dead
-    // ones are asked again.
-    if (walk.attemptLocated(GETDC_FLAGS_NONE) || walk.attemptLocated(GETDC_FLAGS_DONT_READ_CACHE) ||
-        walk.attemptOthers() || attemptPreferred())
-        return;
-    walk.fail();
+    try {
+        if (m_standing != Standing::failed && attemptPreferred()) return;
+        if (failover == Failover::no) walk.fail();
+        // A controller that has failed counts as dead for a while. When there is no other one, the
+        // dead ones are asked again.
+        if (walk.attemptLocated(GETDC_FLAGS_NONE) ||
+            walk.attemptLocated(GETDC_FLAGS_DONT_READ_CACHE) || walk.attemptOthers() ||
+            attemptPreferred())
+            return;
+        walk.fail();
+    } catch (...) {
+        // Another one, perhaps far away, was only tried to learn whose clock is wrong.
+        if (!walk.skewedController().empty()) setServer(lower(walk.skewedController()));
+        throw;
+    }
 }
 
 void ADBinding::connectAndAuthenticate(const ServerEntry& server) {

@@ -81,6 +81,7 @@ TEST(ControllerWalk, StopsWhereOthersCannotHelp) {
     const auto down = ldap(LDAP_SERVER_DOWN);
     const auto unknown = kerberos(KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN);
     const auto refused = kerberos(KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN);
+    const auto skewed = KerberosException("clock", KRB5KRB_AP_ERR_SKEW);
     const struct {
         const char* name;
         Outcome outcome;
@@ -89,7 +90,9 @@ TEST(ControllerWalk, StopsWhereOthersCannotHelp) {
         const char* text;
     } cases[] = {
         {"password", walk(kerberos(KRB5KDC_ERR_PREAUTH_FAILED), down), 1, 1030, "bad password"},
-        {"clock", walk(kerberos(KRB5KRB_AP_ERR_SKEW), down), 1, KRB5KRB_AP_ERR_SKEW, "kerberos"},
+        {"our clock", walk(skewed, skewed), 2, KRB5KRB_AP_ERR_SKEW, "clock"},
+        {"clock, other down", walk(skewed, down), 2, KRB5KRB_AP_ERR_SKEW, "clock"},
+        {"clock, other refuses", walk(skewed, refused), 2, KRB5KRB_AP_ERR_SKEW, "clock"},
         {"policy", walk(ldap(LDAP_STRONG_AUTH_REQUIRED), down), 1, LDAP_STRONG_AUTH_REQUIRED,
          "ldap"},
         {"configuration", walk(ConfFileException("none", 0), down), 1, 0, "none"},
@@ -117,8 +120,20 @@ TEST(ControllerWalk, ReportsOnlyTheControllersOwnFaults) {
     walk(KerberosException("no ticket", KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN),
          LDAPException("down", LDAP_SERVER_DOWN));
     walk(DNSUnavailableException("DNS is down"), KerberosException("no KDC", KRB5_KDC_UNREACH));
+    const KerberosException skewed("clock", KRB5KRB_AP_ERR_SKEW);
+    walk(skewed, skewed);
     EXPECT_EQ(failures("dc1"), first);
     EXPECT_EQ(failures("dc2"), second + 1);
+    // The other one accepts our time.
+    ControllerWalk controllers(
+        "corp.test", serviceOf(ServiceType::ldap),
+        [&](const ServerEntry& server) {
+            if (server.name == "dc1") throw skewed;
+        },
+        Failover::yes);
+    EXPECT_FALSE(controllers.attempt({"dc1"}));
+    EXPECT_TRUE(controllers.attempt({"dc2"}));
+    EXPECT_EQ(failures("dc1"), first + 1);
 }
 
 }  // namespace

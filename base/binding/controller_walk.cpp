@@ -70,6 +70,7 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
     try {
         m_connect(server);
         reportSuccess(server.name);
+        reportFailure(m_skewed);
         return true;
     } catch (const ZORVException& e) {
         LOG_DIAG(
@@ -81,20 +82,31 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
         if (m_failover == Failover::no) throw;
         m_reason = e.what();
         if (lacksKdc(e)) throw LDAPException("reconnect failed: " + m_reason, LDAP_CONNECT_ERROR);
+        if (is<KerberosException>(e) && e.rc() == KRB5KRB_AP_ERR_SKEW) {
+            // When two controllers say so, our clock is wrong.
+            if (!m_skewed.empty()) fail();
+            m_skewed = server.name;
+            m_refusal = std::current_exception();
+            return false;
+        }
         if (!mayOthersDoBetter(e)) throw;
         if (isControllersFault(e))
             reportFailure(server.name);
         else
             m_hasSparedOne = true;
-        if (is<KerberosException>(e)) m_refusal = std::current_exception();
+        if (is<KerberosException>(e) && m_skewed.empty()) m_refusal = std::current_exception();
         return false;
     }
 }
 
 bool ControllerWalk::attemptLocated(GetDCFlags flags) {
+    return attemptFound([&] { return getDCsForDomain(m_domain, m_service.type, flags); });
+}
+
+bool ControllerWalk::attemptFound(const std::function<ServerList()>& search) {
     ServerList servers;
     try {
-        servers = getDCsForDomain(m_domain, m_service.type, flags);
+        servers = search();
     } catch (const TryAgainException& e) {
         // DNS works, but can't tell about this domain, which is therefore unreachable.
         m_reason = e.what();
@@ -107,6 +119,10 @@ bool ControllerWalk::attemptLocated(GetDCFlags flags) {
 }
 
 bool ControllerWalk::attemptOthers() {
+    if (!m_skewed.empty())
+        return attemptFound([this] {
+            return getOtherDC(m_domain, m_service.type, {m_tried.begin(), m_tried.end()});
+        });
     return m_hasSparedOne && attemptLocated(GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE);
 }
 

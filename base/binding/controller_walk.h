@@ -23,8 +23,8 @@ public:
     ControllerWalk(std::string domain, const Service& service, Connect connect, Failover failover);
 
     // Tries `server`, unless it was tried before, and returns whether the connection succeeded. The
-    // server is reported as failed only when it could not be reached or could not decrypt its
-    // ticket.
+    // server is reported as failed only when it could not be reached, could not decrypt its ticket,
+    // or found our clocks to differ while another one accepts ours.
     //
     // Throws when another controller can do no better, or when there is no failover: BaseException
     // with INVALID_PASSWORD for a wrong password and INVALID_USER for an unknown user,
@@ -33,13 +33,19 @@ public:
     // Tries the controllers that `getDCsForDomain` returns for `flags`.
     bool attemptLocated(GetDCFlags flags);
     // Tries all controllers of the domain, but only when one has failed without being reported: a
-    // plain search would return that one again.
+    // plain search would return that one again. After one whose clock differs from ours, it tries
+    // only one other.
     bool attemptOthers();
 
     // Throws the exception that best explains why no controller could be used.
     [[noreturn]] void fail() const;
 
+    // The first controller whose clock differs from ours; empty when there was none.
+    const std::string& skewedController() const { return m_skewed; }
+
 private:
+    bool attemptFound(const std::function<ServerList()>& search);
+
     const std::string m_domain;
     const Service& m_service;
     const Connect m_connect;
@@ -47,6 +53,7 @@ private:
 
     std::set<std::string> m_tried;
     bool m_hasSparedOne = false;
+    std::string m_skewed;
     // The last Kerberos error, which tells more than the failure to reach a controller.
     std::exception_ptr m_refusal;
     std::string m_reason;

@@ -21,10 +21,19 @@ LogCategory logger("dns.findkdc");
 // The library waits up to 18 seconds for each controller, while a user is waiting to log on.
 constexpr int MOST_CONTROLLERS = 3;
 
-// The names of the controllers that this thread's request was sent to last.
+// The names of the controllers that this thread's request was sent to last, and what they were
+// asked for.
 thread_local std::vector<std::string> addressed;
-// Inside `withKdcFailover`: the controllers that have left the request unanswered.
-thread_local std::vector<std::string>* givenUp = nullptr;
+thread_local KdcService addressedService = KdcService::kdc;
+
+// The controllers that `withKdcFailover` no longer sends the request to.
+struct GivenUp {
+    std::vector<std::string> names{};
+    // Whether the last one has answered, but found our clocks to differ. It still counts as the
+    // best, so another one has to be searched for.
+    bool hasOtherTime = false;
+};
+thread_local GivenUp* givenUp = nullptr;
 
 std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcService service) {
     try {
@@ -32,8 +41,11 @@ std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcServic
         addressed.clear();
         if (!servers) return servers;
         std::erase_if(*servers, [](const KdcServer& server) {
-            return givenUp && listContains(*givenUp, server.name, Case::exact);
+            return givenUp && listContains(givenUp->names, server.name, Case::exact);
         });
+        if (servers->empty() && givenUp && givenUp->hasOtherTime)
+            *servers = locateOtherKdcSlot()(realm, givenUp->names);
+        addressedService = service;
         for (const KdcServer& server : *servers)
             if (!server.name.empty()) addressed.push_back(server.name);
         return servers;
@@ -41,6 +53,29 @@ std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcServic
         LOG(logger, DEBUG, "Locating the controllers of %s failed: %s", realm.c_str(), e.what());
         return std::vector<KdcServer>();
     }
+}
+
+bool isUnanswered(krb5_error_code code) {
+    return code == KRB5_KDC_UNREACH || code == KRB5KDC_ERR_SVC_UNAVAILABLE;
+}
+
+// Repeats a request that was refused because the clocks differ, with one other controller: when it
+// says the same, our clock is wrong, and all others would say so too. Only when it accepts the
+// request, the first one is reported.
+krb5_error_code askForOtherTime(const std::function<krb5_error_code()>& request) {
+    const std::vector<std::string> refusing = std::exchange(addressed, {});
+    givenUp->names.insert(givenUp->names.end(), refusing.begin(), refusing.end());
+    givenUp->hasOtherTime = true;
+    const krb5_error_code code = request();
+    if (isUnanswered(code)) reportUnreachableKdcs();
+    if (isUnanswered(code) || code == KRB5_REALM_CANT_RESOLVE) return KRB5KRB_AP_ERR_SKEW;
+    if (code) return code;
+    for (const std::string& name : refusing) {
+        LOG(logger, WARN, "The clock of the KDC %s is off: another one accepts our time",
+            name.c_str());
+        kdcUnreachableSlot()(name);
+    }
+    return 0;
 }
 
 }  // namespace
@@ -96,7 +131,7 @@ void reportUnreachableKdcs() noexcept {
     try {
         for (const std::string& name : std::exchange(addressed, {})) {
             LOG(logger, INFO, "The KDC %s does not answer", name.c_str());
-            if (givenUp) givenUp->push_back(name);
+            if (givenUp) givenUp->names.push_back(name);
             kdcUnreachableSlot()(name);
         }
     } catch (const std::exception& e) {
@@ -105,19 +140,21 @@ void reportUnreachableKdcs() noexcept {
 }
 
 krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request) {
-    struct Scope {
-        std::vector<std::string> names;
-        std::vector<std::string>* const outer = std::exchange(givenUp, &names);
+    struct Scope : GivenUp {
+        GivenUp* const outer = std::exchange(givenUp, this);
         ~Scope() { givenUp = outer; }
     } failed;
     for (int attempt = 1;; ++attempt) {
         const size_t failedBefore = failed.names.size();
         addressed.clear();
         const krb5_error_code code = request();
+        if (code == KRB5KRB_AP_ERR_SKEW && addressedService == KdcService::kdc &&
+            !addressed.empty())
+            return askForOtherTime(request);
         // When no further controller is found, the more useful error is that the first did not
         // answer.
         if (code == KRB5_REALM_CANT_RESOLVE && attempt > 1) return KRB5_KDC_UNREACH;
-        if (code != KRB5_KDC_UNREACH && code != KRB5KDC_ERR_SVC_UNAVAILABLE) return code;
+        if (!isUnanswered(code)) return code;
         reportUnreachableKdcs();
         if (failed.names.size() == failedBefore || attempt == MOST_CONTROLLERS) return code;
     }

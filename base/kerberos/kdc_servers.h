@@ -21,7 +21,8 @@ std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
 
 // Runs `request`, a library call that contacts a KDC or a kpasswd server, and returns its code. A
 // controller that doesn't answer is reported to `kdcUnreachableSlot`, and the call is repeated with
-// the next controller, three in all.
+// the next controller, three in all. When a KDC's clock and ours differ, one other is asked, and
+// the first is reported only if the other accepts the request.
 krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request);
 
 // Reports as unreachable the controllers that `findKdcServers` last returned to this thread.

@@ -47,5 +47,46 @@ TEST_F(KdcServers, AreMissed) {
     }
 }
 
+TEST_F(KdcServers, AreReportedForTheirClockOnlyWhenAnotherAcceptsOurs) {
+    const krb5_error_code skewed = KRB5KRB_AP_ERR_SKEW;
+    const struct {
+        const char* name;
+        krb5_error_code other, result;
+        std::vector<std::string> reported;
+    } cases[] = {
+        {"their clock", 0, 0, {"dc1"}},
+        {"our clock", skewed, skewed, {}},
+        {"silent", KRB5_KDC_UNREACH, skewed, {"dc2"}},
+        {"password expired", KRB5KDC_ERR_KEY_EXP, KRB5KDC_ERR_KEY_EXP, {}},
+    };
+    std::vector<std::string> reported;
+    locateKdcSlot().fill([](const std::string&, KdcService) {
+        return std::vector<KdcServer>{{"10.1.0.1", 0, "dc1"}};
+    });
+    kdcUnreachableSlot().fill([&](const std::string& name) { reported.push_back(name); });
+    for (const bool hasOther : {true, false}) {
+        locateOtherKdcSlot().fill([&](const std::string&, const std::vector<std::string>& tried) {
+            EXPECT_THAT(tried, ElementsAre("dc1"));
+            return hasOther ? std::vector<KdcServer>{{"10.1.0.2", 0, "dc2"}}
+                            : std::vector<KdcServer>();
+        });
+        for (const auto& c : cases) {
+            reported.clear();
+            const krb5_error_code result = withKdcFailover([&]() -> krb5_error_code {
+                try {
+                    const auto found = findKdcServers("CORP.TEST", KdcService::kdc);
+                    return found->front() == "10.1.0.1:88" ? skewed : c.other;
+                } catch (const KerberosException& e) {
+                    return e.rc();
+                }
+            });
+            EXPECT_EQ(result, hasOther ? c.result : skewed) << c.name;
+            EXPECT_EQ(reported, hasOther ? c.reported : std::vector<std::string>()) << c.name;
+        }
+    }
+    locateOtherKdcSlot().fill({});
+    kdcUnreachableSlot().fill({});
+}
+
 }  // namespace
 }  // namespace zorv

@@ -21,6 +21,16 @@ Slot<std::optional<std::vector<KdcServer>>(const std::string&, KdcService)>& loc
     return slot;
 }
 
+Slot<std::vector<KdcServer>(const std::string&, const std::vector<std::string>&)>&
+locateOtherKdcSlot() {
+    static auto& slot =
+        *new Slot<std::vector<KdcServer>(const std::string&, const std::vector<std::string>&)>(
+            [](const std::string&, const std::vector<std::string>&) {
+                return std::vector<KdcServer>();
+            });
+    return slot;
+}
+
 Slot<std::vector<std::string>(const std::string&, bool)>& controllersOfSlot() {
     static auto& slot = *new Slot<std::vector<std::string>(const std::string&, bool)>(
         [](const std::string&, bool) { return std::vector<std::string>(); });

@@ -31,6 +31,11 @@ struct KdcServer {
 Slot<std::optional<std::vector<KdcServer>>(const std::string& realm, KdcService service)>&
 locateKdcSlot();
 
+// Returns a live KDC of a realm other than those named in `tried`, or an empty list when none is
+// known.
+Slot<std::vector<KdcServer>(const std::string& realm, const std::vector<std::string>& tried)>&
+locateOtherKdcSlot();
+
 // Receives the name of a controller from `locateKdcSlot` that did not answer, so that the next
 // request goes to another controller.
 Slot<void(const std::string& name)>& kdcUnreachableSlot();

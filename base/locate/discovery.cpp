@@ -16,6 +16,7 @@
 #include "base/locate/network_state.h"
 #include "base/locate/probes.h"
 #include "base/locate/service_records.h"
+#include "base/locate/side_by_side.h"
 #include "base/locate/sites.h"
 #include "base/locate/slots.h"
 #include "base/locate/sniffing.h"
@@ -274,6 +275,23 @@ ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFl
     ServerList servers;
     for (LiveServer& live : found) servers.push_back(std::move(live.server));
     LOG(logger, DEBUG, "O:NST:getDCsForDomain: result: %s", serverListToString(servers).c_str());
+    return servers;
+}
+
+ServerList getOtherDC(std::string_view domain, ServiceType service,
+                      const std::vector<std::string>& tried, GetDCFlags flags) {
+    ServerList others = getDCsForDomain(
+        domain, service,
+        flags | GETDC_FLAGS_GET_ALL | GETDC_FLAGS_ANY_SITE | GETDC_FLAGS_NO_LIVE_TEST);
+    std::erase_if(others, [&](const ServerEntry& server) {
+        return listContains(tried, server.name, Case::ignored);
+    });
+    // One group that is pinged side by side.
+    if (others.size() > SIDE_BY_SIDE) others.resize(SIDE_BY_SIDE);
+    ServerList servers;
+    for (LiveServer& live : SniffList(others, lower(domain), service, flags, Deadline::never()))
+        servers.push_back(std::move(live.server));
+    if (servers.size() > 1) servers.resize(1);
     return servers;
 }
 

@@ -8,6 +8,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/locate/server_entry.h"
 #include "base/locate/services.h"
@@ -45,6 +46,11 @@ constexpr GetDCFlags operator|(GetDCFlags a, GetDCFlags b) {
 ServerList getDCsForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE,
                            Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
+
+// The best controller of any site that is not named in `tried`; empty when none answers. It asks
+// few controllers, however large the domain is, and leaves the favorites alone.
+ServerList getOtherDC(std::string_view domain, ServiceType service,
+                      const std::vector<std::string>& tried, GetDCFlags flags = GETDC_FLAGS_NONE);
 
 // The name of the best controller; an empty `domain` means the joined domain. Returns `otherwise`
 // when none is found, and logs a failure instead of throwing.

@@ -72,6 +72,15 @@ TEST_F(DiscoveryInDomain, NamesTheControllersAsTheyAre) {
     }
 }
 
+TEST_F(DiscoveryInDomain, FindsAnotherControllerAndKeepsTheFavorite) {
+    ASSERT_EQ(nearest(), DC1);
+    const ServerList others = getOtherDC("corp.test", ServiceType::kdc, {DC1});
+    ASSERT_EQ(others.size(), 1u);
+    EXPECT_EQ(others.front().name, DC2);
+    EXPECT_TRUE(getOtherDC("corp.test", ServiceType::kdc, {DC1, DC2}).empty());
+    EXPECT_EQ(getDCForDomain("corp.test", ServiceType::kdc), DC1);
+}
+
 TEST_F(DiscoveryInDomain, FollowsTheHostsSite) {
     EXPECT_EQ(nearest(), DC1);
     EXPECT_EQ(loadSetting("site"), DEFAULT_SITE);

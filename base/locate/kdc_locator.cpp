@@ -11,6 +11,13 @@ namespace zorv {
 
 static LogCategory logger("dns.findkdc");
 
+static std::vector<KdcServer> asKdcs(const ServerList& found) {
+    std::vector<KdcServer> servers;
+    for (const ServerEntry& server : found)
+        servers.push_back({whereToFind(server.name), server.port, server.name});
+    return servers;
+}
+
 // The KDC that the thread is pinned to; null when there is none or it can't be used.
 static DCInfoPtr forcedKdcOf(const std::string& domain, bool writable) {
     const std::string name = getForcedKdc(domain);
@@ -36,10 +43,14 @@ std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service) {
     ServerList found = getDCsForDomain(domain, type, flags);
     // Controllers that count as dead may be back.
     if (found.empty()) found = getDCsForDomain(domain, type, flags | GETDC_FLAGS_DONT_READ_CACHE);
-    std::vector<KdcServer> servers;
-    for (const ServerEntry& server : found)
-        servers.push_back({whereToFind(server.name), server.port, server.name});
-    return servers;
+    return asKdcs(found);
+}
+
+std::vector<KdcServer> locateOtherKdc(const std::string& realm,
+                                      const std::vector<std::string>& tried) {
+    return asKdcs(
+        getOtherDC(realm, ServiceType::kdc, tried,
+                   getCacheAccess().locatorMode ? GETDC_FLAGS_WRITABLE : GETDC_FLAGS_NONE));
 }
 
 }  // namespace zorv

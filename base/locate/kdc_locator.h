@@ -12,4 +12,8 @@ namespace zorv {
 // best controller of the domain.
 std::vector<KdcServer> locateKdc(const std::string& realm, KdcService service);
 
+// The best KDC for `realm` that is not named in `tried`; empty when none is up.
+std::vector<KdcServer> locateOtherKdc(const std::string& realm,
+                                      const std::vector<std::string>& tried);
+
 }  // namespace zorv

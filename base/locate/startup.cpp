@@ -12,6 +12,7 @@ namespace zorv {
 
 void startLocating() {
     locateKdcSlot().fill(locateKdc);
+    locateOtherKdcSlot().fill(locateOtherKdc);
     kdcUnreachableSlot().fill(reportFailure);
     controllersOfSlot().fill([](const std::string& domain, bool anySite) {
         std::vector<std::string> names;
