@@ -3,6 +3,7 @@
 #include "base/access/legacy_mfa.h"
 #include "base/cache/object_helper.h"
 #include "base/directory/caches.h"
+#include "base/directory/find.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"
 #include "base/foundation/config_keys.h"
@@ -213,11 +214,15 @@ private:
                                          PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_ZONEVISIBLE};
         // The Unix identity and the shell follow from the decision, and only a new preparation of
         // the user brings back what the former decision took away.
-        if (before != std::pair(rightsOf(user), wasDecidedVisible(user))) {
+        const bool hasChanged = before != std::pair(rightsOf(user), wasDecidedVisible(user));
+        if (hasChanged) {
             expireNoLaterThan(user, wallSeconds());
             changed.push_back(PN::ZORV_OBJECTEXPIRETIME);
         }
         dcCache().storeUpdateAttrs(user, changed, ZorvCache::Indexes::keep);
+        // Whoever was invisible has negative entries under his Unix name and id. They are replaced
+        // when the user is stored with these.
+        if (hasChanged) find(cacheKey(user), *getUserAttributes(), defaultOps);
     }
 
     const Guid m_guid;

@@ -657,6 +657,22 @@ dn = "CN=bob,CN=Users,CN=web,OU=Zones,DC=corp,DC=test"
 sam.modify_ldif(f"dn: {dn}\nchangetype: modify\ndelete: keywords\nkeywords: shell:/bin/rbash"))py");
 }
 
+TEST_F(Access, ANewRoleMakesAUserKnownAtTheSecondLookUp) {
+    editZones(R"py(
+add_user("gus")
+user_profile("gunther", "gus", 31050, "web", gid=40001))py");
+    configure("quorad.user.trigger.group.refresh: false");
+    ShiftedClock clock;
+    startAgent("web");
+    const auto isKnown = [] { return isUnixObject(findUserByUnixName("gunther")); };
+    EXPECT_FALSE(isKnown());
+    editZones("sam.add_remove_group_members('company', ['gus'])");
+    clock.advance(std::chrono::minutes(65));
+    isKnown();
+    awaitBackgroundWork();
+    EXPECT_TRUE(isKnown());
+}
+
 TEST_F(Access, OfflineTheShellFollowsTheTimesOfRoles) {
     editZones(R"(
 import time
