@@ -18,6 +18,7 @@
 #include "base/foundation/runqueue.h"
 #include "base/foundation/text.h"
 #include "base/host/config_scripts.h"
+#include "base/tickets/saved_ticket.h"
 
 namespace zorv {
 
@@ -275,14 +276,53 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
            user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
 }
 
+// What logons offline need and no read of the directory brings again. The first attribute of each
+// list changes whenever the others do.
+static constexpr std::initializer_list<const char*> LOGON_NEWS[] = {
+    {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT, PN::ZORV_HASHTIMESTAMP},
+    {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE, PN::ZORV_TICKETUSN},
+    {PN::ZORV_USERSALT}};
+
+bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
+    const ADObject current = cache.fetch(cacheKey(object));
+    if (!isUsable(current) || current.category() != AD_USER_CATEGORY ||
+        current.sid() != object.sid())
+        return true;
+    const ADObject base = isUsable(former) ? former : ADObject();
+    // After the clock was set back, an unchanged copy seems to be later than every new answer.
+    if (isUsable(former) && current.getAcquired() > former.getAcquired() &&
+        current.getAcquired() > object.getAcquired())
+        return false;
+    for (const auto& names : LOGON_NEWS) {
+        const char* mark = *names.begin();
+        if (current.compareAttribute(base, mark, true) ||
+            !object.compareAttribute(base, mark, true))
+            continue;
+        for (const char* name : names) {
+            if (current.attributeExists(name))
+                object[name] = current[name];
+            else
+                object.erase(name);
+        }
+    }
+    return true;
+}
+
+// Stores a cached user whose shell was decided again.
+static void updateUser(const ADObject& user, const ADObject& former) {
+    const Lock hold(ZorvCache::objectMutex());
+    if (takeLaterNews(dcCache(), user, former)) dcCache().update(user);
+}
+
 void completeUser(const ADObject& user, CacheOps ops) {
     if (threadWork().defersShells() ||
         (!user.getBool(PN::ZORV_PARTIALUSERINFO, false) && !wasRefusedByOtherLists(user)))
         return;
+    const ADObject former = user.clone();
     setShellSlot()(user, ops);
     LOG(logger, DEBUG, "ADObjectHelper::Fixing users sysrights, shell, timebox: %s",
         user.dn().c_str());
-    dcCache().update(user);
+    updateUser(user, former);
 }
 
 void renewShell(const ADObject& user, CacheOps ops) {
@@ -294,11 +334,12 @@ void renewShell(const ADObject& user, CacheOps ops) {
     if (end == 0 || wallSeconds() < end) return;
 
     LOG(logger, DEBUG, "Deciding the shell of %s again", user.dn().c_str());
+    const ADObject former = user.clone();
     user[SHELL_EXPIRE_TIME_ATTRIBUTE] = 0;
     // Without this time, the last decision on the rights doesn't count as fresh.
     user.erase(PN::ZORV_SYSRIGHTSACQUIRED);
     setShellSlot()(user, ops);
-    dcCache().update(user);
+    updateUser(user, former);
 }
 
 void postReconfigSystemServices() {

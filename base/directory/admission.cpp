@@ -225,7 +225,8 @@ bool VEDezurBinding::storeUnlessPartial(const ADObject& fresh, const ADObject& p
             return false;
         }
     }
-    m_cache.store(fresh);
+    const Lock hold(ZorvCache::objectMutex());
+    if (takeLaterNews(m_cache, fresh, previous)) m_cache.store(fresh);
     return true;
 }
 

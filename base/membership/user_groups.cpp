@@ -151,7 +151,19 @@ bool searchGroups(const ADObject& user, GroupWalk& walk) {
     return token.areOld;
 }
 
-// Returns whether the user has a new list. Otherwise the user is unchanged.
+// Behind a one-way trust, only a logon tells the foreign groups, and it may have done so during the
+// search. Then gives the user the groups of that logon, which the former ones must not replace.
+bool takeGroupsOfLaterLogon(const ADObject& user) {
+    if (!isOutBoundTrust(user, true)) return false;
+    const ADObject cached = dcCache().fetch(cacheKey(user));
+    if (!isUsable(cached) || groupsRead(cached) <= groupsRead(user)) return false;
+    for (const char* name :
+         {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED, PN::ZORV_UPDATEMEMBERSHIPNEEDED})
+        user[name] = cached[name];
+    return true;
+}
+
+// Returns whether the user has a new list. Otherwise the user has the last one that is known.
 bool takeGroupsFromDirectory(const ADObject& user, CacheOps ops) {
     GroupWalk walk(user, ops);
     bool areOld = false;
@@ -163,6 +175,7 @@ bool takeGroupsFromDirectory(const ADObject& user, CacheOps ops) {
         LOG(logger, INFO, "findAllGroups failed for %s, reason: %s", user.dn().c_str(), e.what());
         return false;
     }
+    if (takeGroupsOfLaterLogon(user)) return false;
     if (!areOld)
         user.erase(KNOWN_GROUPS_ACQUIRED);
     else if (!user.hasValue(KNOWN_GROUPS_ACQUIRED))

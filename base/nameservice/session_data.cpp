@@ -4,9 +4,8 @@
 #include <utility>
 
 #include "base/access/overrides.h"
-#include "base/access/shell.h"
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
-#include "base/directory/caches.h"
 #include "base/directory/thread_work.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
@@ -55,8 +54,7 @@ bool isListed(const ADObject& item, DSObjectType type, const std::string& key, C
     }
     if (item.getBool(PN::ZORV_PARTIALUSERINFO, false)) {
         LOG(logger, DEBUG, "SessionData::nextItem Fixing users %s ", key.c_str());
-        setShell(item, ops);
-        dcCache().update(item);
+        completeUser(item, ops);
     }
     const bool hasName = item.hasValue(PN::ZORV_UNIXNAME);
     if (hasName && !isIgnored(item)) return true;

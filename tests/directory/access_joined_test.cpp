@@ -1,12 +1,14 @@
 // Who is shown, who may log in, and with which shell.
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include "base/access/legacy_mfa.h"
 #include "base/access/overrides.h"
 #include "base/access/profile_variables.h"
 #include "base/access/shell.h"
 #include "base/directory/caches.h"
+#include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
 #include "base/dns/test_clock.h"
 #include "base/foundation/files.h"
@@ -18,6 +20,7 @@
 #include "base/membership/user_groups.h"
 #include "base/nameservice/session_data.h"
 #include "base/rights/reload.h"
+#include "base/users/account_state.h"
 #include "tests/agent_console/account_entries.h"
 #include "tests/agent_console/periodic_calls.h"
 #include "tests/directory/sample_accounts.h"
@@ -655,6 +658,55 @@ sam.modify_ldif(f"dn: {dn}\nchangetype: modify\nadd: keywords\nkeywords: shell:/
     editZones(R"py(
 dn = "CN=bob,CN=Users,CN=web,OU=Zones,DC=corp,DC=test"
 sam.modify_ldif(f"dn: {dn}\nchangetype: modify\ndelete: keywords\nkeywords: shell:/bin/rbash"))py");
+}
+
+// Each time another thread writes to the cached copy while a look-up decides the user's shell.
+TEST_F(Access, LookUpsKeepWhatIsLearnedMeanwhile) {
+    withAccounts("user('lou'); join('company', 'lou')");
+    editZones("user_profile('lou', 'lou', 8200, 'web', gid=40004)");
+    ShiftedClock clock;
+    startAgent("web");
+    const Guid lou = findUserByUnixName("lou").guid();
+    const auto write = [&](const char* name, const char* value) {
+        const ADObject user = dcCache().fetch(lou);
+        user[name] = value;
+        if (!*value) user.erase(name);
+        dcCache().storeUpdateAttrs(user, {name}, ZorvCache::Indexes::keep);
+    };
+    const auto lookUp = std::this_thread::get_id();
+    std::function<void()> meanwhile;
+    setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
+        // The background decides shells too.
+        if (std::this_thread::get_id() == lookUp && meanwhile)
+            std::async(std::launch::async, std::exchange(meanwhile, {})).get();
+        setShell(user, ops);
+    });
+    const auto hash = [&] { return dcCache().fetch(lou).getString("_passwordHash"); };
+
+    // A first logon, one after a change of the password, and that change.
+    for (const char* news : {"first", "second", ""}) {
+        for (const bool isPartial : {false, true}) {
+            write("_passwordHash", *news == 's' ? "first" : *news ? "" : "second");
+            if (isPartial)
+                write("_PartialUserInfo", "true");
+            else
+                clock.advance(std::chrono::hours(2));
+            meanwhile = [&] { write("_passwordHash", news); };
+            findUserByUnixName("lou");
+            EXPECT_FALSE(meanwhile);
+            EXPECT_EQ(hash(), news) << isPartial;
+        }
+    }
+
+    clock.advance(std::chrono::hours(2));
+    meanwhile = [&] {
+        clock.advance(std::chrono::seconds(2));
+        withAccounts("change('lou', 'userAccountControl', '514')");
+        EXPECT_EQ(logOn("lou"), result::ACCOUNT_DISABLED);
+    };
+    findUserByUnixName("lou");
+    EXPECT_EQ(mapKrbRevokedError(findUserByUnixName("lou")).code, result::ACCOUNT_DISABLED);
+    setShellSlot().fill(setShell);
 }
 
 TEST_F(Access, ANewRoleMakesAUserKnownAtTheSecondLookUp) {

@@ -1,11 +1,14 @@
 #include <dlfcn.h>
 
 #include "base/binding/test_relay.h"
+#include "base/directory/caches.h"
 #include "base/kerberos/ap_request.h"
 #include "base/kerberos/logon.h"
 #include "base/locate/discovery.h"
 #include "base/logon/change_password.h"
 #include "base/logon/service_logon.h"
+#include "base/membership/user_groups.h"
+#include "safe/clock.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 
@@ -130,6 +133,20 @@ TEST_F(PasswordLogon, WorksBehindAOneWayTrust) {
     // Only the PAC tells her groups in her own domain.
     EXPECT_THAT(valuesIn(findUserByName("olga"), "_groupSidList"),
                 testing::Contains(SID(olga).domainSID().toMSString() + "-513"));
+}
+
+TEST_F(PasswordLogon, BringsGroupsThatNoEarlierSearchReplaces) {
+    makeTrustOneWay();
+    startAgent();
+    ASSERT_EQ(logOn("olga@other.test"), 0);
+    // The copy from which the background has begun to look for the groups.
+    const ADObject former = dcCache().fetch(cacheKey(findUserByName("olga")));
+    former["_MembershipAcquired"] = wallSeconds() - 7200;
+    const std::string newcomers = addForeignGroup("newcomers", "olga");
+    ASSERT_EQ(logOn("olga@other.test"), 0);
+    fetchGroups(former, defaultOps | CacheOps::forced);
+    EXPECT_THAT(valuesIn(dcCache().fetch(cacheKey(former)), "_groupSidList"),
+                testing::Contains(newcomers));
 }
 
 // A key has the account's name at the time when the password was set.
