@@ -19,7 +19,8 @@
 namespace preflint {
 namespace {
 
-constexpr std::chrono::seconds KERBEROS_TIMEOUT{5};
+// Of one try over UDP. Two take as long as a connection over TCP.
+constexpr std::chrono::seconds UDP_TIMEOUT{5};
 
 struct Port {
     const char* heading;
@@ -37,8 +38,9 @@ ProbeOutcome probeSmb(const NetAddr& address, time_t&) { return probeSmbPort(add
 
 ProbeOutcome probeLdapUdp(const NetAddr& address, time_t&) {
     try {
-        if (!UDPBinding(address.toString()).search({.attributes = {"1.1"}}).empty())
-            return ProbeOutcome::answered;
+        UDPBinding controller(address.toString());
+        controller.setSearchTimeout(UDP_TIMEOUT);
+        if (!controller.search({.attributes = {"1.1"}}).empty()) return ProbeOutcome::answered;
         diagMore("refused");
         return ProbeOutcome::failed;
     } catch (const std::exception& e) {
@@ -48,7 +50,7 @@ ProbeOutcome probeLdapUdp(const NetAddr& address, time_t&) {
 }
 
 ProbeOutcome probeKerberosUdp(const NetAddr& address, time_t&) {
-    switch (probeKdcOverUdp(address.toString(), Deadline::after(KERBEROS_TIMEOUT))) {
+    switch (probeKdcOverUdp(address.toString(), Deadline::after(UDP_TIMEOUT))) {
         case 0:
             return ProbeOutcome::answered;
         case ETIME:
