@@ -58,11 +58,23 @@ bool worksFor(const std::string& domain, const CredentialChoice& choice, Prompti
     }
 }
 
+// The cache that `kinit` fills. krb5.conf may put it where the agent doesn't, such as in a keyring.
+// Returns an empty name when it holds no valid ticket.
+std::string findDefaultCache(const KerberosContext& context) {
+    try {
+        const char* name = krb5_cc_default_name(context);
+        return name && hasValidTgt(context, name) ? name : "";
+    } catch (const ZORVException&) {
+        return {};
+    }
+}
+
 // Finds tickets of the caller that are good for the domain.
 bool chooseCache(CredentialChoice& choice, const std::string& domain, Prompting prompting) {
     const bool isGiven = !choice.cacheName.empty();
     const KerberosContext context;
     if (!isGiven) choice.cacheName = findUserCCache(context, getuid(), true);
+    if (choice.cacheName.empty()) choice.cacheName = findDefaultCache(context);
     if (choice.cacheName.empty()) return false;
     choice.user = GetUPN(context, choice.cacheName);
     if (!isGiven && !domain.empty()) return worksFor(domain, choice, prompting);

@@ -20,8 +20,6 @@ using namespace std::chrono_literals;
 constexpr int UDP_PROBES = 5;
 constexpr auto PAUSE_AFTER_FAILURE = 1s;
 constexpr auto NAME_TIMEOUT = 2s;
-// The time-out of the look-ups that later checks make through the chosen server.
-constexpr auto LOOKUP_TIMEOUT = 10s;
 
 std::vector<std::string> configuredServers() {
     std::vector<std::string> servers = *Props().getValueList(PN::DNS_SERVERS);
@@ -150,12 +148,14 @@ void commentDnsServerTable(Test& test) {
     }
 }
 
+std::unique_ptr<NSLooker> lookerAt(const DnsServerRecord& server, DnsTransport transport) {
+    // One lost datagram doesn't make a server silent.
+    return std::make_unique<NSLooker>(server.address, std::vector{5s, 5s}, transport);
+}
+
 void useDnsServer(const DnsServerRecord& server) {
-    const auto looker = [&](DnsTransport transport) {
-        return std::make_unique<NSLooker>(server.address, LOOKUP_TIMEOUT, transport);
-    };
-    settings().dnsUdpLooker = looker(DnsTransport::udp);
-    settings().dnsTcpLooker = server.tcpDead ? nullptr : looker(DnsTransport::tcp);
+    settings().dnsUdpLooker = lookerAt(server, DnsTransport::udp);
+    settings().dnsTcpLooker = server.tcpDead ? nullptr : lookerAt(server, DnsTransport::tcp);
 }
 
 bool dnsCheck() {

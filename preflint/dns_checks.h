@@ -3,8 +3,10 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 
+#include "base/dns/looker.h"
 #include "preflint/dns_server_record.h"
 #include "preflint/test.h"
 
@@ -15,6 +17,10 @@ std::map<std::string, DnsServerRecord>& dnsServerTable();
 
 // Adds one comment to `test` for each server, with its address, name and verdict.
 void commentDnsServerTable(Test& test);
+
+// For look-ups that later checks make at `server`.
+std::unique_ptr<zorv::NSLooker> lookerAt(const DnsServerRecord& server,
+                                         zorv::DnsTransport transport);
 
 // Sends all later look-ups to `server`. TCP is used only if the server's TCP probe was answered.
 void useDnsServer(const DnsServerRecord& server);

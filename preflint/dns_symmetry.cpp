@@ -1,6 +1,6 @@
 #include "preflint/dns_symmetry.h"
 
-#include <chrono>
+#include <memory>
 #include <vector>
 
 #include "base/dns/looker.h"
@@ -15,16 +15,13 @@
 namespace preflint {
 namespace {
 
-constexpr std::chrono::seconds LOOKUP_TIMEOUT{10};
-
 // How many controllers the server lists; 0 when it could not tell.
 size_t countControllers(const DnsServerRecord& server, const std::string& domain) {
     const std::string name = "_ldap._tcp." + domain;
     diagLine("symmetry test on %s\n", server.address.c_str());
     try {
         const auto transport = server.tcpDead ? DnsTransport::udp : DnsTransport::tcp;
-        const size_t count =
-            NSLooker(server.address, LOOKUP_TIMEOUT, transport).lookupSrv(name, true).size();
+        const size_t count = lookerAt(server, transport)->lookupSrv(name, true).size();
         diagLine("get srv list for domain ok %zu entries\n", count);
         return count;
     } catch (const std::exception& e) {
@@ -51,11 +48,11 @@ bool agrees(const DcRecord& dc, const std::vector<std::string>& answer) {
 }
 
 AddressAnswers compareAddresses(const DnsServerRecord& server, const std::vector<DcRecord>& dcs) {
-    NSLooker looker(server.address, LOOKUP_TIMEOUT, DnsTransport::udp);
+    const std::unique_ptr<NSLooker> looker = lookerAt(server, DnsTransport::udp);
     AddressAnswers answers{.asked = dcs.size()};
     for (const DcRecord& dc : dcs) {
         try {
-            const HostentPtr host = looker.lookup(dc.hostName, true);
+            const HostentPtr host = looker->lookup(dc.hostName, true);
             if (host && !host->addresses.empty()) {
                 ++answers.answered;
                 if (!agrees(dc, host->addresses)) answers.mismatch = true;
@@ -65,7 +62,7 @@ AddressAnswers compareAddresses(const DnsServerRecord& server, const std::vector
         } catch (const std::exception& e) {
             diagLine("Lookup for DC %s failed: %s\n", dc.hostName.c_str(), e.what());
             // Don't wait for a silent server again for every further controller.
-            if (looker.status() == NSLooker::TIMED_OUT) break;
+            if (looker->status() == NSLooker::TIMED_OUT) break;
         }
     }
     return answers;

@@ -202,6 +202,8 @@ CASES = [
          records=services("dc1") + services("dc2", site=".Branch._sites")),
     Case("addresses of 40 controllers at the domain's name", [],
          records=services("dc1") + "".join(f"@ A 10.77.9.{n}\n" for n in range(1, 41))),
+    Case("the question for the controllers is lost once", [], servers=(DC1,),
+         dc1=("udp dport 53 @th,160,48 0x055f6c646170 limit rate 1/day burst 1 packets drop",)),
     Case("service record to a silent host",
          [ports("dead.corp.test", DC2, *(port + " - timeout" for port in PORTS)),
           ports("dead.corp.test", DC2, "gc(3268)/tcp - timeout", kind="GC"), CLOCK_MISSING],
@@ -294,6 +296,11 @@ CASES = [
          before=f"echo {DC1} controller >{FOLDER}/names; mount --bind {FOLDER}/names /etc/hosts"),
     Case("trusts are fine, and time servers aren't asked for", NTP_SKIPPED * 2,
          arguments="-N " + TRUSTS),
+    Case("tickets where only krb5.conf says", NTP_SKIPPED * 2, arguments="-N -X corp.test",
+         before=f"printf '%s\\n' [libdefaults] default_ccache_name=FILE:{FOLDER}/tickets [realms] "
+                f"'CORP.TEST={{' kdc={DC1} '}}' >{FOLDER}/own-krb5; "
+                f"mount --bind {FOLDER}/own-krb5 /etc/krb5.conf; "
+                f"echo {PASSWORD} | kinit administrator@CORP.TEST >/dev/null"),
     Case("malformed krb5.conf", NTP_SKIPPED * 2, arguments="-N " + TRUSTS,
          before=f"echo '[broken' >{FOLDER}/krb5; mount --bind {FOLDER}/krb5 /etc/krb5.conf"),
     Case("silent trusted domain",
