@@ -221,8 +221,9 @@ private:
         }
         dcCache().storeUpdateAttrs(user, changed, ZorvCache::Indexes::keep);
         // Whoever was invisible has negative entries under his Unix name and id. They are replaced
-        // when the user is stored with these.
-        if (hasChanged) find(cacheKey(user), *getUserAttributes(), defaultOps);
+        // when the user is stored with these. A further identity can't be read by its key.
+        if (hasChanged && cacheKey(user) == user.guid())
+            find(user.guid(), *getUserAttributes(), defaultOps);
     }
 
     const Guid m_guid;
