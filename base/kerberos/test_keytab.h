@@ -10,7 +10,10 @@
 #include "base/foundation/text.h"
 #include "base/kerberos/context.h"
 #include "base/kerberos/keytab.h"
-#include "safe/clock.h"
+
+// The library exports them, but its header doesn't declare them.
+extern "C" krb5_error_code krb5_set_debugging_time(krb5_context, krb5_timestamp, krb5_int32);
+extern "C" krb5_error_code krb5_use_natural_time(krb5_context);
 
 namespace zorv {
 
@@ -32,9 +35,10 @@ inline void addKey(krb5_context context, KerberosKeytab& keytab, const std::stri
                    krb5_kvno kvno, time_t time = 1'700'000'000,
                    krb5_enctype enctype = ENCTYPE_AES256_CTS_HMAC_SHA1_96,
                    const std::string& key = std::string(32, 'k')) {
-    EXPECT_EQ(krb5_set_real_time(context, static_cast<krb5_timestamp>(time), 0), 0);
+    // A clock that runs could reach the next second before the key is added.
+    EXPECT_EQ(krb5_set_debugging_time(context, static_cast<krb5_timestamp>(time), 0), 0);
     keytab.add(parsePrincipal(context, name, "CORP.TEST"), kvno, enctype, key);
-    EXPECT_EQ(krb5_set_real_time(context, static_cast<krb5_timestamp>(wallSeconds()), 0), 0);
+    EXPECT_EQ(krb5_use_natural_time(context), 0);
 }
 
 }  // namespace zorv
