@@ -2,7 +2,7 @@
 """What preflint says of a domain: of a healthy one, and of one with a single fault.
 
 Every run has a host of its own on the domain's network, and the fault is there for that host only,
-so that all of them go on side by side.
+so that many of them go on side by side.
 """
 
 import concurrent.futures
@@ -436,7 +436,7 @@ def run(address, *arguments, servers=NAMES, search="", before=""):
 
 
 def await_file_server(address):
-    """Its port opens before it accepts, and the queue there is too short for all hosts at once."""
+    """Its port opens before it accepts."""
     subprocess.run(f"until smbclient -N //{address}/IPC$ -c exit >/dev/null 2>&1; do sleep 0.1; done",
                    shell=True, check=True, timeout=60)
 
@@ -513,7 +513,8 @@ class Domain(unittest.TestCase):
         def check(case):
             return run(address_of(case), "-T", "5", "-t", "ad", *case.arguments.split(),
                        servers=case.servers, search=case.search, before=case.before)
-        with concurrent.futures.ThreadPoolExecutor(len(CASES)) as pool:
+        # With all hosts at once, the controllers can miss preflint's time limits on a busy machine.
+        with concurrent.futures.ThreadPoolExecutor(16) as pool:
             runs = list(pool.map(check, CASES))
         for case, (code, output) in zip(CASES, runs):
             tests = read_report(output)
