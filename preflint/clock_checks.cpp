@@ -19,30 +19,20 @@ namespace {
 constexpr std::chrono::seconds TIMEOUT{10};
 constexpr const char* NTP_SKIPPED = "NTP test is skipped.";
 
-struct Times {
-    time_t here;
-    time_t there;
-};
-
-Times askForTime(const std::string& host) {
-    const auto ask = [&]() -> Times {
+ClockReading readClock(const std::string& host) {
+    const auto ask = [&]() -> ClockReading {
         const time_t there = getNtpTime(host, Deadline::after(TIMEOUT));
-        return {wallSeconds(), there};
+        return {.here = wallSeconds(), .there = there};
     };
     try {
-        return ask();
-    } catch (const TimeoutException&) {
-        // One lost datagram doesn't make a time server silent.
-        return ask();
-    }
-}
-
-ClockReading readClock(const std::string& host) {
-    try {
-        const Times times = askForTime(host);
-        return {times.there - times.here};
+        try {
+            return ask();
+        } catch (const TimeoutException&) {
+            // One lost datagram doesn't make a time server silent.
+            return ask();
+        }
     } catch (const std::exception& e) {
-        return {0, e.what()};
+        return {.failure = e.what()};
     }
 }
 
@@ -57,22 +47,20 @@ void checkClock() {
     }
     const std::string& host = settings().selectedDc->hostName;
     spinnerStep();
-    Times times{};
-    try {
-        times = askForTime(host);
-    } catch (const std::exception&) {
+    const ClockReading clocks = readClock(host);
+    if (!clocks.failure.empty()) {
         test.fail();
         test.comment("We re-queried %s for the time, and it did not answer.", host.c_str());
         return;
     }
     constexpr time_t TOLERANCE = 60;
-    if (std::abs(times.there - times.here) <= TOLERANCE) return;
+    if (std::abs(clocks.there - clocks.here) <= TOLERANCE) return;
     if (isNtpdRunning())
         test.fail({"This system seems to be running NTP but its clock does not", "agree with AD."});
     else
         test.note({"This system's clock will be synchronized with AD when you join."});
-    test.comment("This system thinks the time is %s,", formatTime(times.here).c_str());
-    test.comment("AD thinks the time is %s.", formatTime(times.there).c_str());
+    test.comment("This system thinks the time is %s,", formatTime(clocks.here).c_str());
+    test.comment("AD thinks the time is %s.", formatTime(clocks.there).c_str());
 }
 
 DcClocks beginReadingClocks() {
@@ -103,7 +91,7 @@ void checkDcClocks(const DcClocks& clocks) {
     for (const DcClock& clock : clocks) {
         const ClockReading& reading = clock.reading.get();
         if (reading.failure.empty())
-            offsets.push_back({reading.offset, clock.host});
+            offsets.push_back({reading.there - reading.here, clock.host});
         else
             diagLine("    couldnt get clock of domain %s: %s\n", clock.host.c_str(),
                      reading.failure.c_str());

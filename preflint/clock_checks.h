@@ -13,8 +13,9 @@ namespace preflint {
 void checkClock();
 
 struct ClockReading {
-    // The controller's time minus this host's time, in seconds.
-    time_t offset = 0;
+    // This host's time and the controller's at one moment.
+    time_t here = 0;
+    time_t there = 0;
     // Why the controller's time could not be read; empty when it was read.
     std::string failure{};
 };
