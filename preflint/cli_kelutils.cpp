@@ -58,12 +58,22 @@ bool worksFor(const std::string& domain, const CredentialChoice& choice, Prompti
     }
 }
 
-// The cache that `kinit` fills. krb5.conf may put it where the agent doesn't, such as in a keyring.
-// Returns an empty name when it holds no valid ticket.
-std::string findDefaultCache(const KerberosContext& context) {
+// Copies the TGT that `kinit` has stored into a cache in memory, and returns the name of the copy.
+// Returns an empty name when there is no valid TGT.
+std::string copyDefaultCache() {
+    // krb5.conf may put tickets where the agent doesn't, such as in a keyring. A KerberosContext
+    // wouldn't find those of the operating system's KCM daemon, since it asks the agent's.
+    krb5_context plain = nullptr;
+    checkKerberos(krb5_init_context(&plain), "init context");
+    const std::unique_ptr<_krb5_context, decltype(&krb5_free_context)> owner(plain,
+                                                                             krb5_free_context);
     try {
-        const char* name = krb5_cc_default_name(context);
-        return name && hasValidTgt(context, name) ? name : "";
+        const char* name = krb5_cc_default_name(plain);
+        const auto tgt = name ? hasValidTgt(plain, name) : std::nullopt;
+        if (!tgt) return {};
+        const std::string copy = "MEMORY:kinit";
+        storeUserCredentials(plain, copy, {getuid(), getgid(), name}, **tgt);
+        return copy;
     } catch (const ZORVException&) {
         return {};
     }
@@ -74,7 +84,7 @@ bool chooseCache(CredentialChoice& choice, const std::string& domain, Prompting 
     const bool isGiven = !choice.cacheName.empty();
     const KerberosContext context;
     if (!isGiven) choice.cacheName = findUserCCache(context, getuid(), true);
-    if (choice.cacheName.empty()) choice.cacheName = findDefaultCache(context);
+    if (choice.cacheName.empty()) choice.cacheName = copyDefaultCache();
     if (choice.cacheName.empty()) return false;
     choice.user = GetUPN(context, choice.cacheName);
     if (!isGiven && !domain.empty()) return worksFor(domain, choice, prompting);

@@ -9,6 +9,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/properties.h"
 #include "base/kerberos/ccache.h"
+#include "base/kerberos/test_kcm.h"
 #include "base/locate/startup.h"
 
 namespace preflint {
@@ -70,6 +71,17 @@ TEST_F(CredentialsInDomain, AreCompletedAsFarAsNeeded) {
     clearUserCCache("administrator", cache);
     request.kind = CacheKind::own;
     EXPECT_EQ(getCredentialCache(request), "");
+}
+
+TEST_F(CredentialsInDomain, AreFoundWhereKinitHasStoredThem) {
+    const TestKcm kcm;
+    // The daemon of the operating system listens here.
+    ASSERT_EQ(rename("/run/.velmora-kcm-socket", "/run/.heim_org.h5l.kcm-socket"), 0);
+    setenv("KRB5CCNAME", "KCM:", 1);
+    ASSERT_EQ(system(("echo " + PASSWORD + " | kinit administrator >/dev/null").c_str()), 0);
+    // This includes a logon to the domain.
+    EXPECT_EQ(DetermineCredentials({}, "corp.test", Prompting::no).user, "administrator@CORP.TEST");
+    unsetenv("KRB5CCNAME");
 }
 
 TEST_F(CredentialsInDomain, OpenTheDirectory) {

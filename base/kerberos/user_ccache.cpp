@@ -33,7 +33,13 @@ std::string ccacheFromEnvironment(krb5_context context) {
     const char* value = secure_getenv("KRB5CCNAME");
     std::string name = value ? value : "";
     if (name.starts_with('/')) name = "FILE:" + name;
-    return !name.empty() && hasValidTgt(context, name) ? name : "";
+    try {
+        return !name.empty() && hasValidTgt(context, name) ? name : "";
+    } catch (const KerberosException& e) {
+        // Such as a cache with a KCM daemon that doesn't run.
+        LOG(logger, DEBUG, "KRB5CCNAME is %s: %s", name.c_str(), e.what());
+        return "";
+    }
 }
 
 }  // namespace
