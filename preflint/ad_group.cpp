@@ -40,18 +40,30 @@ void checkDomainName() {
     }
 }
 
+// Asks the current DNS server, and then the backup servers. The first one that has such records is
+// the current server from then on.
+SrvRecords askAllServersFor(const std::string& name) {
+    SrvRecords records = lookupSrvRecords(name);
+    if (!records.empty()) return records;
+    PrecheckSettings& run = settings();
+    auto currentUdp = std::move(run.dnsUdpLooker), currentTcp = std::move(run.dnsTcpLooker);
+    for (const DnsServerRecord& server : run.backupDnsServers) {
+        useDnsServer(server);
+        records = lookupSrvRecords(name);
+        if (!records.empty()) return records;
+    }
+    // A trusted domain may be gone, and the last server may not know the next one.
+    run.dnsUdpLooker = std::move(currentUdp);
+    run.dnsTcpLooker = std::move(currentTcp);
+    return {};
+}
+
 // The test ADDC: looks the domain's controllers up in DNS. Returns false when there are none.
 bool findDomainControllers() {
     const PrecheckSettings& run = settings();
     const char* domain = run.domain.c_str();
     Test test("ADDC", "Find domain controllers in DNS");
-    const std::string name = "_ldap._tcp." + run.domain;
-    SrvRecords controllers = lookupSrvRecords(name);
-    for (const DnsServerRecord& server : run.backupDnsServers) {
-        if (!controllers.empty()) break;
-        useDnsServer(server);
-        controllers = lookupSrvRecords(name);
-    }
+    const SrvRecords controllers = askAllServersFor("_ldap._tcp." + run.domain);
     if (controllers.empty()) {
         test.fail();
         test.comment("Cannot find information for domain %s in DNS.", domain);

@@ -15,11 +15,11 @@ namespace {
 
 using Addresses = std::vector<std::string>;
 
-// Asks the current DNS server, which the diagnostics call `whom`, for the addresses of `name`.
-// Returns nothing when the query fails or the name does not exist.
-std::optional<Addresses> askDns(const std::string& name, const std::string& whom) {
+// Asks `server`, which the diagnostics call `whom`, for the addresses of `name`. Returns nothing
+// when the query fails or the name does not exist.
+std::optional<Addresses> askDns(NSLooker& server, const std::string& name,
+                                const std::string& whom) {
     spinnerStep();
-    NSLooker& server = *settings().dnsUdpLooker;
     std::string reason;
     try {
         if (const HostentPtr host = server.lookup(name, true)) return host->addresses;
@@ -34,21 +34,21 @@ std::optional<Addresses> askDns(const std::string& name, const std::string& whom
 }
 
 Addresses findInDns(const std::string& name) {
-    if (settings().dnsUdpLooker) {
-        const auto addresses = askDns(name, "preferred DNS server");
-        if (addresses && !addresses->empty()) return *addresses;
-        if (addresses) diagLine("DC lookup failed via preferred DNS server\n");
-    }
-    PrecheckSettings& run = settings();
-    auto preferredUdp = std::move(run.dnsUdpLooker), preferredTcp = std::move(run.dnsTcpLooker);
+    const PrecheckSettings& run = settings();
+    if (!run.dnsUdpLooker) return {};
+    const auto addresses = askDns(*run.dnsUdpLooker, name, "preferred DNS server");
+    if (addresses && !addresses->empty()) return *addresses;
+    if (addresses) diagLine("DC lookup failed via preferred DNS server\n");
+    const bool isSilent = run.dnsUdpLooker->status() == NSLooker::TIMED_OUT;
     for (const DnsServerRecord& server : run.backupDnsServers) {
-        useDnsServer(server);
-        if (const auto addresses = askDns(name, "candidate DNS server " + server.address))
-            return *addresses;
+        const auto looker = lookerAt(server, DnsTransport::udp);
+        const auto found = askDns(*looker, name, "candidate DNS server " + server.address);
+        if (!found) continue;
+        // A server that merely lacks this name stays preferred: the other one may not know the
+        // domain, and invent addresses below it.
+        if (isSilent) useDnsServer(server);
+        return *found;
     }
-    // The last server that was asked may not even know the domain.
-    run.dnsUdpLooker = std::move(preferredUdp);
-    run.dnsTcpLooker = std::move(preferredTcp);
     return {};
 }
 

@@ -242,6 +242,14 @@ CASES = [
            ["Only one DC was found in DNS for domain corp.test.",
             "More than one DC per domain is recommended for performance."])],
          arguments="-P corp.test"),
+    Case("a name server makes up addresses, such as that of a controller that is gone",
+         [ports("gone.corp.test", NOBODY,
+                *(port + (" - timeout" if "udp" in port else " - refused") for port in PORTS
+                  if "ntp" not in port)),
+          name_servers("Failed", "Not all the configured DNS servers are serving the same names.",
+                       "I.e. they are not duplicates of each other.", *NAMES_ARE_OK), *NTP_SKIPPED],
+         arguments="-N corp.test", second=f"* A {NOBODY}\n",
+         records=services("gone", "here", catalogs=["here"]) + f"here A {DC1}\n"),
     Case("name servers disagree",
          [name_servers("Failed", "Not all the configured DNS servers are serving the same names.",
                        "I.e. they are not duplicates of each other.", *NAMES_ARE_OK)],
@@ -490,8 +498,35 @@ ADSYNC   : Check domains all synchronized                              : Pass
 """
 
 
+def in_directory(statement):
+    """Runs Python with the directory of dc1 open as `sam`."""
+    subprocess.run([*CONTROLLERS["dc1"], "/usr/bin/python3", "-c", f"""
+from samba.auth import system_session
+from samba.param import LoadParm
+from samba.samdb import SamDB
+sam = SamDB("/mnt/private/sam.ldb", session_info=system_session(), lp=LoadParm("/mnt/etc/smb.conf"))
+gone = "CN=gone.test,CN=System,DC=corp,DC=test"
+{statement}"""], check=True)
+
+
 class Domain(unittest.TestCase):
     maxDiff = None
+
+    def test_trust_whose_domain_is_gone_leaves_the_next_one_alone(self):
+        # The directory lists objects in the order of their GUIDs.
+        in_directory("""
+copied = ["objectClass", "securityIdentifier", "trustAttributes", "trustAuthIncoming",
+          "trustAuthOutgoing", "trustDirection", "trustType"]
+living = sam.search("CN=other.test,CN=System,DC=corp,DC=test", scope=0, attrs=copied)[0]
+sam.add({"dn": gone, "objectGUID": bytes(15) + b"1", "trustPartner": "gone.test",
+         "flatName": "GONE", **{name: living[name] for name in copied}}, ["relax:0"])""")
+        self.addCleanup(in_directory, "sam.delete(gone)")
+        # The second name server refuses all questions of this host.
+        _, output = run("10.77.0.10", "-T", "5", "-t", "ad", "-N", *TRUSTS.split(),
+                        servers=(DC1, NAMES[1]))
+        self.assertEqual([test[2] for test in read_report(output)
+                          if test[1] == "Find domain controllers in DNS"],
+                         ["Pass", "Failed", "Pass"], output)
 
     def test_healthy_domain_gives_no_warning(self):
         self.assertEqual(run(address_of(HEALTHY), "-T", "5", "-t", "ad", "Corp.Test",
