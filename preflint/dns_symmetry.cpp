@@ -47,12 +47,23 @@ bool agrees(const DcRecord& dc, const std::vector<std::string>& answer) {
     return true;
 }
 
+// Asks over TCP when the answer is too long for `udpLooker`. Some servers add all name servers of
+// the domain to it, and each controller may be one.
+HostentPtr lookUpHost(const DnsServerRecord& server, NSLooker& udpLooker, const std::string& name) {
+    try {
+        return udpLooker.lookup(name, true);
+    } catch (const TryAgainException&) {
+        if (server.tcpDead) throw;
+        return lookerAt(server, DnsTransport::tcp)->lookup(name, true);
+    }
+}
+
 AddressAnswers compareAddresses(const DnsServerRecord& server, const std::vector<DcRecord>& dcs) {
     const std::unique_ptr<NSLooker> looker = lookerAt(server, DnsTransport::udp);
     AddressAnswers answers{.asked = dcs.size()};
     for (const DcRecord& dc : dcs) {
         try {
-            const HostentPtr host = looker->lookup(dc.hostName, true);
+            const HostentPtr host = lookUpHost(server, *looker, dc.hostName);
             if (host && !host->addresses.empty()) {
                 ++answers.answered;
                 if (!agrees(dc, host->addresses)) answers.mismatch = true;

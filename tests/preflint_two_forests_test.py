@@ -200,8 +200,9 @@ CASES = [
          records=services("dc1", "dc2") + services("dc2", site=".Branch._sites")),
     Case("the site's controller serves its site only", [UNTESTED_SITE], network="10.77.2",
          records=services("dc1") + services("dc2", site=".Branch._sites")),
-    Case("addresses of 40 controllers at the domain's name", [],
-         records=services("dc1") + "".join(f"@ A 10.77.9.{n}\n" for n in range(1, 41))),
+    Case("addresses of 40 controllers at the domain's name, and all are name servers", [],
+         records=services("dc1") +
+         "".join(f"@ A 10.77.9.{n}\n@ NS dc{n}\ndc{n} A 10.77.9.{n}\n" for n in range(11, 51))),
     Case("the question for the controllers is lost once", [], servers=(DC1,),
          dc1=("udp dport 53 @th,160,48 0x055f6c646170 limit rate 1/day burst 1 packets drop",)),
     Case("service record to a silent host",
@@ -400,6 +401,8 @@ def start_name_servers():
                       ' zone "other.test" { type primary; file "other.test"; }; };\n')
     (FOLDER / "named.conf").write_text(
         f'options {{ directory "{FOLDER}"; pid-file none; session-keyfile none; recursion no;'
+        # Name servers of the domain stand in every answer, as with older versions.
+        ' minimal-responses no;'
         # Addresses are tried in the reverse of this order.
         f' sortlist {{ {{ any; {{ {DC1}; }}; }}; }};'
         f' listen-on {{ any; }}; listen-on-v6 {{ none; }}; }}; controls {{}};\n' + views)
