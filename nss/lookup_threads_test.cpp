@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <latch>
 #include <thread>
 
 #include "nss/module.h"
@@ -50,6 +51,8 @@ TEST_F(Guest, AnswersOnAllThreadsWhileOthersFork) {
 #endif
     const DaemonProcess daemon(withUsers());
     std::atomic<int> running = 8;
+    // The C library can't load a library in a child that was forked while a thread was loading one.
+    std::latch haveLoaded(8);
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i)
         threads.emplace_back([&] {
@@ -57,9 +60,11 @@ TEST_F(Guest, AnswersOnAllThreadsWhileOthersFork) {
                 EXPECT_EQ(shellOf("eve"), "/bin/bash");
                 EXPECT_EQ(shellOf("tom"), "/bin/bash");
                 EXPECT_EQ(uidOf(10003), 10003u);
+                if (round == 0) haveLoaded.count_down();
             }
             --running;
         });
+    haveLoaded.wait();
     while (CAN_FORK_BESIDE_THREADS && running > 0) {
         const pid_t child = fork();
         if (child == 0) _exit(shellOf("tom") == "/bin/bash" && uidOf(10003) == 10003 ? 0 : 1);
