@@ -18,12 +18,12 @@ TEST(ReaderWriterLock, WriterWaitsForReadersAndNewReadersForTheWriter) {
         step = 2;
         lock.writeUnlock();
     });
-    std::this_thread::sleep_for(20ms);
+    std::this_thread::sleep_for(200ms);
     std::thread reader([&] {
         const ReaderLock read(lock);
         EXPECT_EQ(step, 2) << "a new reader overtook the waiting writer";
     });
-    std::this_thread::sleep_for(20ms);
+    std::this_thread::sleep_for(200ms);
     lock.readLock();  // who reads already is not held up
     lock.readUnlock();
     step = 1;

@@ -10,6 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <climits>
@@ -77,24 +78,18 @@ protected:
         waitpid(writers[KILLED], nullptr, 0);
         afterKill();
         std::this_thread::sleep_for(300ms);
+        // Else there is nothing to survive.
+        awaitSaves(20, [](const Save& save) { return save.succeeded; });
         const int64_t full = fillDisk();
-        std::this_thread::sleep_for(100ms);
+        awaitSaves(10, [&](const Save& save) {
+            return save.end && !save.succeeded && save.start > full;
+        });
         report->stop = true;
         for (int i = KILLED + 1; i < WRITERS; ++i) {
             int status = -1;
             waitpid(writers[i], &status, 0);
             EXPECT_EQ(status, 0);
         }
-        // Else there was nothing to survive.
-        int succeeded = 0, failed = 0;
-        for (int i = 0; i < WRITERS; ++i)
-            for (int n = 0; n < report->count[i]; ++n) {
-                const Save& entry = report->saves[i][n];
-                succeeded += entry.succeeded;
-                failed += entry.end && !entry.succeeded && entry.start > full;
-            }
-        EXPECT_GT(succeeded, 20);
-        EXPECT_GT(failed, 10);
     }
 
     // No save that succeeded may have begun after the one that wrote `text` was over.
@@ -131,6 +126,19 @@ private:
             entry.end = now();
         }
         _exit(0);
+    }
+
+    // Waits until more than `wanted` saves fit, which takes a while on a busy machine.
+    void awaitSaves(int wanted, const std::function<bool(const Save&)>& fits) {
+        const int64_t end = now() + std::chrono::nanoseconds(60s).count();
+        int found;
+        do {
+            std::this_thread::sleep_for(100ms);
+            found = 0;
+            for (int i = 0; i < WRITERS; ++i)
+                found += std::count_if(report->saves[i], report->saves[i] + report->count[i], fits);
+        } while (found <= wanted && now() < end);
+        EXPECT_GT(found, wanted);
     }
 
     // Takes what the writers free as well. Returns the time from which on the disk is full.
