@@ -330,8 +330,9 @@ void refresh() {
         if (isShuttingDownSlot()()) return;
         if (monotonicNow() - domain.swept <= (domain.dead ? dead : live)) continue;
         try {
-            for (const ServiceType service :
-                 {ServiceType::ldap, ServiceType::smb, ServiceType::ntp})
+            // Each search in a silent domain takes 20 s, and reconnecting to others has to wait.
+            if (getDCsForDomain(name, ServiceType::ldap, FLAGS).empty()) continue;
+            for (const ServiceType service : {ServiceType::smb, ServiceType::ntp})
                 getDCsForDomain(name, service, FLAGS);
         } catch (const ZORVException& e) {
             LOG(logger, DEBUG, "Refreshing %s failed: %s", name.c_str(), e.what());

@@ -32,10 +32,12 @@ std::string nearest() {
 
 class DiscoveryInDomain : public testing::Test {
 protected:
+    static constexpr char PATIENT[] = "dc.fast.sweep.pattern: 2\ndc.deep.sweep.pattern: 5\n";
+
     static void SetUpTestSuite() {
         saveSetting("domain", "corp.test", SettingAccess::open);
         // A busy machine's controllers are slow, not dead.
-        Props().loadText("dc.fast.sweep.pattern: 2\ndc.deep.sweep.pattern: 5\n");
+        Props().loadText(PATIENT);
     }
     ~DiscoveryInDomain() override { networkState().flush(); }
 };
@@ -119,6 +121,29 @@ TEST_F(DiscoveryInDomain, LeavesADeadOneOut) {
     EXPECT_LT(monotonicNow() - start, seconds(10));
     EXPECT_FALSE(getDCInfo(DC2, Sniff::never)->up);
     onDC2("nft delete table ip trouble");
+}
+
+TEST_F(DiscoveryInDomain, RefreshesASilentDomainWithOneSearch) {
+    Props().loadText(
+        "dc.fast.sweep.pattern: 0.1\ndc.deep.sweep.pattern: 0.1\ndomain.dead.cache.refresh: 0\n");
+    outputOf(
+        "nft 'add table ip silence; add counter ip silence pings; "
+        "add chain ip silence out { type filter hook output priority 0; }; "
+        "add rule ip silence out udp dport 389 counter name pings; "
+        "add chain ip silence in { type filter hook input priority 0; }; "
+        "add rule ip silence in udp sport 389 drop'");
+    const auto pings = [] {
+        return outputOf("nft reset counter ip silence pings | grep -o 'packets [0-9]*'");
+    };
+    EXPECT_TRUE(getDCsForDomain("corp.test", ServiceType::ldap,
+                                GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET |
+                                    GETDC_FLAGS_DEEP_SWEEP)
+                    .empty());
+    const std::string ofOneSearch = pings();
+    refresh();
+    EXPECT_EQ(pings(), ofOneSearch);
+    outputOf("nft delete table ip silence");
+    Props().loadText(PATIENT);
 }
 
 }  // namespace
