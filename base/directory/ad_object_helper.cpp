@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <mutex>
+#include <span>
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/bindings.h"
@@ -276,13 +277,6 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
            user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
 }
 
-// What logons offline need and no read of the directory brings again. The first attribute of each
-// list changes whenever the others do.
-static constexpr std::initializer_list<const char*> LOGON_NEWS[] = {
-    {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT, PN::ZORV_HASHTIMESTAMP},
-    {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE, PN::ZORV_TICKETUSN},
-    {PN::ZORV_USERSALT}};
-
 bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
     const ADObject current = cache.fetch(cacheKey(object));
     if (!isUsable(current) || current.category() != AD_USER_CATEGORY ||
@@ -293,17 +287,14 @@ bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& for
     if (isUsable(former) && current.getAcquired() > former.getAcquired() &&
         current.getAcquired() > object.getAcquired())
         return false;
-    for (const auto& names : LOGON_NEWS) {
-        const char* mark = *names.begin();
-        if (current.compareAttribute(base, mark, true) ||
-            !object.compareAttribute(base, mark, true))
+    constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
+    const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};
+    for (const auto names : lists) {
+        if (current.compareAttribute(base, names.front(), true) ||
+            !object.compareAttribute(base, names.front(), true))
             continue;
-        for (const char* name : names) {
-            if (current.attributeExists(name))
-                object[name] = current[name];
-            else
-                object.erase(name);
-        }
+        for (const std::string_view name : names)
+            if (!current.copyAttribute(object, name)) object.erase(name);
     }
     return true;
 }

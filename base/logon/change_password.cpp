@@ -15,8 +15,10 @@
 #include "base/logon/outcome.h"
 #include "base/logon/prevalidation.h"
 #include "base/tickets/kpasswd_server.h"
+#include "base/tickets/saved_ticket.h"
 #include "base/tickets/user_keys.h"
 #include "base/tickets/verify_credentials.h"
+#include "base/users/attributes.h"
 #include "base/users/password_times.h"
 #include "base/users/user_helper.h"
 
@@ -44,10 +46,9 @@ void afterChange(Step step) {
 // Besides the ticket of prevalidation, the daemon keeps a hash of the last password that was used.
 void dropOfflineVerifiers(const ADObject& user) {
     dropUserServiceTicket(user);
-    const std::vector<std::string> hash = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT,
-                                           PN::ZORV_HASHTIMESTAMP};
-    for (const std::string& name : hash) user.erase(name);
-    dcCache().storeUpdateAttrs(user, hash, ZorvCache::Indexes::keep);
+    eraseAttrs(user, PASSWORD_VERIFIER);
+    dcCache().storeUpdateAttrs(user, {std::begin(PASSWORD_VERIFIER), std::end(PASSWORD_VERIFIER)},
+                               ZorvCache::Indexes::keep);
 }
 
 // Each Unix identity of an account is a cached object of its own. No index leads from the account

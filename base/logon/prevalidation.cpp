@@ -16,6 +16,7 @@
 #include "base/logon/allowed_users.h"
 #include "base/tickets/saved_ticket.h"
 #include "base/users/attribute_lists.h"
+#include "base/users/attributes.h"
 
 namespace zorv {
 
@@ -136,10 +137,9 @@ void saveTicket(const ADObject& user) {
     }
     user[PN::ZORV_USERSALT] = getUserKDCSalt(user);
     user[PN::ZORV_TICKETUSN] = usn;
-    dcCache().storeUpdateAttrs(user,
-                               {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
-                                PN::ZORV_USERSALT, PN::ZORV_TICKETUSN},
-                               ZorvCache::Indexes::keep);
+    std::vector<std::string> saved(std::begin(SAVED_TICKET), std::end(SAVED_TICKET));
+    saved.emplace_back(PN::ZORV_USERSALT);
+    dcCache().storeUpdateAttrs(user, saved, ZorvCache::Indexes::keep);
     LOG(logger, DEBUG, "Updated user service ticket for user '%s'", upn.c_str());
 }
 
@@ -197,10 +197,9 @@ std::string getUserKDCSalt(ADObject user) {
 }
 
 void dropUserServiceTicket(const ADObject& user) {
-    const std::vector<std::string> names = {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
-                                            PN::ZORV_TICKETUSN};
-    for (const std::string& name : names) user.erase(name);
-    dcCache().storeUpdateAttrs(user, names, ZorvCache::Indexes::keep);
+    eraseAttrs(user, SAVED_TICKET);
+    dcCache().storeUpdateAttrs(user, {std::begin(SAVED_TICKET), std::end(SAVED_TICKET)},
+                               ZorvCache::Indexes::keep);
 }
 
 }  // namespace zorv

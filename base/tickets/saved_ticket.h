@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/foundation/config_keys.h"
 #include "base/object/object.h"
 
 namespace zorv {
@@ -15,6 +16,14 @@ namespace zorv {
 // session key but not the ticket, so without it an attacker on the network could have a ticket
 // saved that is encrypted with a password of the attacker's choice.
 inline constexpr char TICKET_KEY_HASH_ATTRIBUTE[] = "_ticketKeyHash";
+
+// What a cached user has for logons offline, and no read of the directory brings again: the hash
+// that the daemon keeps, and the saved ticket. The first attribute of each list changes whenever
+// the others do.
+constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT,
+                                                  PN::ZORV_HASHTIMESTAMP};
+constexpr std::string_view SAVED_TICKET[] = {PN::ZORV_USERSERVICETICKET, TICKET_KEY_HASH_ATTRIBUTE,
+                                             PN::ZORV_TICKETUSN};
 
 // The SHA-256 of the session key in `creds`, in hex.
 std::string sessionKeyHash(const krb5_creds& creds);

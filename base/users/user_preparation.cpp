@@ -45,11 +45,7 @@ constexpr std::string_view LAST_DECISION[] = {
     PN::ZORV_SYSRIGHTS,         PN::ZORV_SYSRIGHTSFROMUSERGROUPS, PN::ZORV_SYSRIGHTSACQUIRED,
     PN::ZORV_ZONEVISIBLE,       PN::ZORV_USERREALSHELL,           SANDBOXED_ATTRIBUTE,
     SCHEDULED_REFRESH_ATTRIBUTE};
-constexpr std::string_view PASSWORD_VERIFIER[] = {PN::ZORV_PASSWORDHASH, PN::ZORV_PASSWORDSALT,
-                                                  PN::ZORV_HASHTIMESTAMP};
-constexpr std::string_view LOGON_DATA[] = {PN::AD_PWDLASTSET, PN::ZORV_USERSERVICETICKET,
-                                           TICKET_KEY_HASH_ATTRIBUTE, PN::ZORV_TICKETUSN,
-                                           PN::ZORV_USERSALT};
+constexpr std::string_view LOGON_DATA[] = {PN::AD_PWDLASTSET, PN::ZORV_USERSALT};
 constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLOGIN};
 // A placeholder user has no directory object from which these could be read again.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
@@ -196,7 +192,10 @@ void UserObjectHelper::preserveLocalAttrs(const ADObject& fresh, const ADObject&
         return;
     }
     copyAttrsIfAbsent(fresh, previous, PASSWORD_VERIFIER);
-    if (!fresh.getCache()) copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
+    if (!fresh.getCache()) {
+        copyAttrsIfAbsent(fresh, previous, SAVED_TICKET);
+        copyAttrsIfAbsent(fresh, previous, LOGON_DATA);
+    }
     preserveGroupsAttr(fresh, previous, ops);
 }
 
