@@ -277,26 +277,37 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
            user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
 }
 
-bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
+// To be called with `ZorvCache::objectMutex` held. Returns false when `object` must not be stored.
+static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
     const ADObject current = cache.fetch(cacheKey(object));
     if (!isUsable(current) || current.category() != AD_USER_CATEGORY ||
         current.sid() != object.sid())
         return true;
-    const ADObject base = isUsable(former) ? former : ADObject();
+    const ADObject& base = isUsable(former) ? former : object;
     // After the clock was set back, an unchanged copy seems to be later than every new answer.
     if (isUsable(former) && current.getAcquired() > former.getAcquired() &&
-        current.getAcquired() > object.getAcquired())
+        current.getAcquired() > object.getAcquired() &&
+        !ObjectHelper::isFromFuture(current.getAcquired()))
         return false;
+    const auto hasNews = [&](std::string_view name) {
+        return !current.compareAttribute(base, name, true) &&
+               object.compareAttribute(base, name, true);
+    };
+    // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
+    if (isPlaceholder(current) && hasNews(PN::ZORV_MEMBERSHIPACQUIRED)) return false;
     constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
     const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};
     for (const auto names : lists) {
-        if (current.compareAttribute(base, names.front(), true) ||
-            !object.compareAttribute(base, names.front(), true))
-            continue;
+        if (!hasNews(names.front())) continue;
         for (const std::string_view name : names)
             if (!current.copyAttribute(object, name)) object.erase(name);
     }
     return true;
+}
+
+void storePrepared(ZorvCache& cache, const ADObject& object, const ADObject& former) {
+    const Lock hold(ZorvCache::objectMutex());
+    if (takeLaterNews(cache, object, former)) cache.store(object);
 }
 
 // Stores a cached user whose shell was decided again.

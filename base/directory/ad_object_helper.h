@@ -71,11 +71,10 @@ private:
 // now.
 void postReconfigSystemServices();
 
-// To be called, with `ZorvCache::objectMutex` held, before `object` takes the place of the cached
-// copy `former` from which it was prepared. Meanwhile a logon may have written into that copy what
-// logons offline need: `object` takes it over. Returns false when they have stored a later answer
-// of the directory, which must stay.
-bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former);
+// Stores `object` in place of the cached copy `former` from which it was prepared; null when that
+// is unknown. Meanwhile a logon may have written into the cached copy what logons offline need:
+// `object` takes it over. Stores nothing when the cache has got a later answer, which must stay.
+void storePrepared(ZorvCache& cache, const ADObject& object, const ADObject& former);
 
 // Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"), or whom the PAM
 // lists refused before they were changed: decides the user's visibility and shell, and stores the

@@ -225,8 +225,7 @@ bool VEDezurBinding::storeUnlessPartial(const ADObject& fresh, const ADObject& p
             return false;
         }
     }
-    const Lock hold(ZorvCache::objectMutex());
-    if (takeLaterNews(m_cache, fresh, previous)) m_cache.store(fresh);
+    storePrepared(m_cache, fresh, previous);
     return true;
 }
 

@@ -170,11 +170,8 @@ private:
         ADObject copy = m_cached.clone();
         copy.erase(PN::ZORV_OBJREFRESHEDFROMAD);
         copy.setAcquired(wallSeconds());
-        if (m_binding.prepareOrKeep(copy, m_cached, m_wanted, m_ops) &&
-            has(m_ops, CacheOps::store)) {
-            const Lock hold(ZorvCache::objectMutex());
-            if (takeLaterNews(m_binding.m_cache, copy, m_cached)) m_binding.m_cache.store(copy);
-        }
+        if (m_binding.prepareOrKeep(copy, m_cached, m_wanted, m_ops) && has(m_ops, CacheOps::store))
+            storePrepared(m_binding.m_cache, copy, m_cached);
         return m_wanted.adapt(copy);
     }
 

@@ -129,7 +129,7 @@ ADObject makeForeignObject(const SID& sid, CacheOps ops) {
         removeForeignObject(sid);
         return nullptr;
     }
-    dcCache().store(placeholder);
+    storePrepared(dcCache(), placeholder, cached);
     return placeholder;
 }
 

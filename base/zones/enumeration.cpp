@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/bindings.h"
 #include "base/directory/caches.h"
 #include "base/directory/deferred_failure.h"
@@ -165,7 +166,8 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
         // sync, while every other look-up waits.
         const bool isStored = object.getCache() != nullptr;
         if (observer) observer(object);
-        if (observer || !isStored) dcCache().store(object);
+        // The object may have waited for the rest of its page since it was prepared.
+        if (observer || !isStored) storePrepared(dcCache(), object, object);
         return true;
     } catch (const ZORVException& error) {
         if (couldNotAsk(error)) outage.keepOtherDomains(error);

@@ -65,12 +65,12 @@ ADObject withSecondaryIdentity(ExtSchema& schema, const ADObject& extension, con
     identity.erase(PN::ZORV_OVERRIDDENNAME);
     identity.erase(PN::ZORV_SYSRIGHTSACQUIRED);
     schema.applyExtension(extension, identity);
+    const ADObject former = dcCache().fetch(cacheKey(identity));
     if (category == AD_USER_CATEGORY) {
         // Unix groups depend on the identity's name and primary group.
         identity.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
         // Logons under this identity have written to the copy that is overwritten below.
-        if (const ADObject former = dcCache().fetch(cacheKey(identity));
-            isUsable(former) && former.guid() == identity.guid())
+        if (isUsable(former) && former.guid() == identity.guid())
             ADObjectHelper::instance().preserveLocalAttrs(identity, former, ops);
     }
     if (zones->isHierarchical() &&
@@ -84,7 +84,7 @@ ADObject withSecondaryIdentity(ExtSchema& schema, const ADObject& extension, con
     identity[PN::ZORV_PARTIALUSERINFO] = true;
     setShellSlot()(identity, ops);
     identity.setIndexed(false);
-    if (has(ops, CacheOps::store)) dcCache().store(identity);
+    if (has(ops, CacheOps::store)) storePrepared(dcCache(), identity, former);
     return identity;
 }
 

@@ -411,6 +411,24 @@ TEST_F(Logons, LeaveAPasswordHashWithTheIdentityThatWasUsed) {
     EXPECT_EQ(hashAfterExpiry(), "") << "another account has the identity now";
 }
 
+TEST_F(Logons, LeaveAPasswordHashThatNoListingReplaces) {
+    withAccounts("user('wim', 13150); unix_user('wim2', 13151, 'altGuid:" + std::string(32, 'b') +
+                 "', account_sid=sid('wim'))");
+    const std::pair<const char*, const char*> cases[] = {
+        {"classic", "wim"}, {"classic", "wim2"}, {"auto", "wim"}};
+    for (const auto& [zone, name] : cases) {
+        stopAgent();
+        startAgent(zone);
+        const std::string hash = std::string(zone) + name;
+        const auto list = [&] {
+            listUsers();
+            awaitBackgroundWork();
+        };
+        logOnDuring(list, name, hash, clock);
+        EXPECT_EQ(findUserByName(name).getString("_passwordHash"), hash);
+    }
+}
+
 TEST_F(Logons, OfflineEndWithPrevalidationUnderEveryNameOfTheAccount) {
     withAccounts(
         "user('ina', 13107); change('ina', 'servicePrincipalName', 'preval/ina')\n"

@@ -149,6 +149,18 @@ TEST_F(PasswordLogon, BringsGroupsThatNoEarlierSearchReplaces) {
                 testing::Contains(newcomers));
 }
 
+TEST_F(PasswordLogon, BehindAOneWayTrustKeepsWhatItHasStoredDuringALookUp) {
+    makeTrustOneWay();
+    startAgent();
+    ASSERT_EQ(logOn("olga"), 0);
+    const std::string joined = addForeignGroup("joined", "olga");
+    ShiftedClock clock;
+    logOnDuring([] { findUserByName("olga"); }, "olga", "hash", clock);
+    const ADObject olga = findUserByName("olga");
+    EXPECT_EQ(olga.getString("_passwordHash"), "hash");
+    EXPECT_THAT(valuesIn(olga, "_groupSidList"), testing::Contains(joined));
+}
+
 // A key has the account's name at the time when the password was set.
 TEST_F(PasswordLogon, CountsEachPasswordOnceAlthoughTheSaltHasChanged) {
     withAccounts("user('wed'); user('hashed')");

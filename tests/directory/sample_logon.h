@@ -4,6 +4,12 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "base/access/shell.h"
+#include "base/directory/caches.h"
+#include "base/directory/slots.h"
+#include "base/dns/test_clock.h"
 #include "base/domains/agent_context.h"
 #include "base/foundation/encoding.h"
 #include "base/foundation/hex.h"
@@ -24,6 +30,30 @@ inline int logOn(const std::string& name, const std::string& password = SAMPLE_P
     ADObject user = findUserByName(name, defaultOps, ForeignUser::create);
     if (!isUsable(user)) return result::NOT_FOUND;
     return errorCodeOf([&] { getPlainTextUser(name, password, user); });
+}
+
+// Calls `lookUp` when the cached user has expired. While the user's shell is decided, another
+// thread logs the user on and keeps `hash`, as the daemon does.
+inline void logOnDuring(const std::function<void()>& lookUp, const std::string& name,
+                        const std::string& hash, ShiftedClock& clock) {
+    const Guid key = cacheKey(findUserByName(name));
+    clock.advance(std::chrono::hours(2));
+    std::atomic<bool> isDue{true};
+    const auto logOnAndKeepHash = [&] {
+        clock.advance(std::chrono::seconds(2));
+        EXPECT_EQ(logOn(name), 0);
+        const ADObject user = dcCache().fetch(key);
+        user["_passwordHash"] = hash;
+        dcCache().storeUpdateAttrs(user, {"_passwordHash"}, ZorvCache::Indexes::keep);
+    };
+    setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
+        if (cacheKey(user) == key && isDue.exchange(false))
+            std::async(std::launch::async, logOnAndKeepHash).get();
+        setShell(user, ops);
+    });
+    lookUp();
+    setShellSlot().fill(setShell);
+    EXPECT_FALSE(isDue);
 }
 
 inline int logOnOffline(const std::string& name, const std::string& password = SAMPLE_PASSWORD) {
