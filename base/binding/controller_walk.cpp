@@ -9,6 +9,7 @@
 #include "base/foundation/logger.h"
 #include "base/foundation/result_codes.h"
 #include "base/foundation/text.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/ldap/errors.h"
 
 namespace zorv {
@@ -82,7 +83,7 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
         if (m_failover == Failover::no) throw;
         m_reason = e.what();
         if (lacksKdc(e)) throw LDAPException("reconnect failed: " + m_reason, LDAP_CONNECT_ERROR);
-        if (is<KerberosException>(e) && e.rc() == KRB5KRB_AP_ERR_SKEW) {
+        if (is<KerberosException>(e) && isClockError(e.rc())) {
             // When two controllers say so, our clock is wrong.
             if (!m_skewed.empty()) fail();
             m_skewed = server.name;

@@ -109,6 +109,20 @@ TEST_F(LongRun, WaitsOnceForASilentKdc) {
     EXPECT_FALSE(withoutTimeout.hasPassed());
 }
 
+// A virtual machine that was paused is behind.
+TEST_F(LongRun, LeavesAControllerWhoseClockIsOff) {
+    for (const char* shift : {"-10m", "+10m"}) {
+        SCOPED_TRACE(shift);
+        dc1.stop();
+        dc1.start(shift);
+        networkState().flush();
+        binding.connect(DC1);
+        expectService("the change of its clock", DC2);
+    }
+    dc1.stop();
+    dc1.start();
+}
+
 TEST_F(LongRun, ChangesAPasswordAtAnotherController) {
     const Logon logon = logOn("kadmin/changepw");
     ASSERT_EQ(logon.code, 0);

@@ -22,9 +22,15 @@ public:
                  "sh -c 'while pkill -KILL -x \"smbd|winbindd|samba-dcerpcd|rpcd_.*\" 2>/dev/null; "
                  "do sleep 0.02; done; rm -rf /run/samba/ncalrpc /run/samba/samba-dcerpcd.pid'");
     }
-    // Starts the controller, and returns when it serves.
-    void start() const {
-        outputOf(m_on + "setsid -f samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
+    // Starts the controller, and returns when it serves. With a shift such as "-10m", its clock is
+    // off.
+    void start(const std::string& clockShift = {}) const {
+        const std::string clock =
+            clockShift.empty() ? ""
+                               : "FAKETIME_DONT_FAKE_MONOTONIC=1 FAKETIME=" + clockShift +
+                                     " LD_PRELOAD=$(ls /usr/lib/*/faketime/libfaketime.so.1) ";
+        outputOf(m_on + "setsid -f env " + clock +
+                 "samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
         for (const char* port : {"389", "88", "53"})
             outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
                      ") 2>/dev/null; do sleep 0.02; done'");

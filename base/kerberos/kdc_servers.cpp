@@ -59,16 +59,17 @@ bool isUnanswered(krb5_error_code code) {
     return code == KRB5_KDC_UNREACH || code == KRB5KDC_ERR_SVC_UNAVAILABLE;
 }
 
-// Repeats a request that was refused because the clocks differ, with one other controller: when it
-// says the same, our clock is wrong, and all others would say so too. Only when it accepts the
-// request, the first one is reported.
-krb5_error_code askForOtherTime(const std::function<krb5_error_code()>& request) {
+// Repeats a request that was refused with `refusal` because the clocks differ, with one other
+// controller: when it says the same, our clock is wrong, and all others would say so too. Only when
+// it accepts the request, the first one is reported.
+krb5_error_code askForOtherTime(const std::function<krb5_error_code()>& request,
+                                krb5_error_code refusal) {
     const std::vector<std::string> refusing = std::exchange(addressed, {});
     givenUp->names.insert(givenUp->names.end(), refusing.begin(), refusing.end());
     givenUp->hasOtherTime = true;
     const krb5_error_code code = request();
     if (isUnanswered(code)) reportUnreachableKdcs();
-    if (isUnanswered(code) || code == KRB5_REALM_CANT_RESOLVE) return KRB5KRB_AP_ERR_SKEW;
+    if (isUnanswered(code) || code == KRB5_REALM_CANT_RESOLVE) return refusal;
     if (code) return code;
     for (const std::string& name : refusing) {
         LOG(logger, WARN, "The clock of the KDC %s is off: another one accepts our time",
@@ -139,6 +140,10 @@ void reportUnreachableKdcs() noexcept {
     }
 }
 
+bool isClockError(krb5_error_code code) {
+    return code == KRB5KRB_AP_ERR_SKEW || code == KRB5KRB_AP_ERR_TKT_NYV;
+}
+
 krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request) {
     struct Scope : GivenUp {
         GivenUp* const outer = std::exchange(givenUp, this);
@@ -148,9 +153,8 @@ krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request)
         const size_t failedBefore = failed.names.size();
         addressed.clear();
         const krb5_error_code code = request();
-        if (code == KRB5KRB_AP_ERR_SKEW && addressedService == KdcService::kdc &&
-            !addressed.empty())
-            return askForOtherTime(request);
+        if (isClockError(code) && addressedService == KdcService::kdc && !addressed.empty())
+            return askForOtherTime(request, code);
         // When no further controller is found, the more useful error is that the first did not
         // answer.
         if (code == KRB5_REALM_CANT_RESOLVE && attempt > 1) return KRB5_KDC_UNREACH;

@@ -25,6 +25,10 @@ std::optional<std::vector<std::string>> findKdcServers(const std::string& realm,
 // the first is reported only if the other accepts the request.
 krb5_error_code withKdcFailover(const std::function<krb5_error_code()>& request);
 
+// Whether a server has refused a request because its clock and another one differ. To a server
+// whose clock is behind, a ticket that another controller has just issued is "not yet valid".
+bool isClockError(krb5_error_code code);
+
 // Reports as unreachable the controllers that `findKdcServers` last returned to this thread.
 void reportUnreachableKdcs() noexcept;
 
