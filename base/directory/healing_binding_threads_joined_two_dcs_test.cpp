@@ -87,6 +87,15 @@ TEST_F(Healing, StartsAPasswordChangeWhenTheKeytabHasNoKeys) {
     EXPECT_TRUE(IsSubSystemHealthy(HEALTH_HOST_AUTH));
 }
 
+TEST_F(Healing, ReplacesItsTgtWhenTheClockWasSetBack) {
+    getInitCreds({});
+    EXPECT_FALSE(isTGTStale());
+    m_clock.setWall(wallSeconds() - 7200);
+    EXPECT_TRUE(isTGTStale());
+    getInitCreds({.checkStale = true});
+    EXPECT_FALSE(isTGTStale());
+}
+
 TEST_F(Healing, AnswersAllThreadsWhileItsConnectionIsReplaced) {
     const BindingPtr binding = dcBinding();
     binding->connect();

@@ -30,7 +30,8 @@ struct MachineTicket {
     Gate gate{"getting the machine's ticket"};
     std::atomic<bool> wasAcquired{false};
     std::atomic<bool> isReacquireWanted{false};
-    // When half of the ticket's life is over, on the Kerberos clock.
+    // When the ticket was acquired, and when half of its life is over, on the Kerberos clock.
+    std::atomic<time_t> acquireTime{0};
     std::atomic<time_t> refreshTime{0};
 };
 
@@ -53,6 +54,7 @@ void acquire(const JoinedDomain& joined, const InitCredsOptions& options) {
     const KerberosPrincipal principal = parsePrincipal(context, joined.principal);
     ticket().refreshTime =
         getMachineCredsToCCache(context, joined.ccacheName, principal, TGT_LIFETIME);
+    ticket().acquireTime = getTOD();
     ticket().isReacquireWanted = false;
     ticket().wasAcquired = true;
     ResetSubSystemHealth(HEALTH_HOST_AUTH);
@@ -85,7 +87,9 @@ void getInitCreds(const InitCredsOptions& options) {
 }
 
 bool isTGTStale() {
-    if (ticket().refreshTime >= getTOD()) return false;
+    const time_t now = getTOD();
+    // After the domain's clocks were set back, the KDCs find that the ticket is not valid yet.
+    if (ticket().acquireTime <= now && now <= ticket().refreshTime) return false;
     LOG(logger, DEBUG, "Kerberos TGT expired");
     return true;
 }

@@ -20,7 +20,8 @@ struct InitCredsOptions {
 // command-line agent, which uses its user's tickets.
 void getInitCreds(const InitCredsOptions& options);
 
-// Whether more than half of the TGT's lifetime has passed, or there is no TGT yet.
+// Whether more than half of the TGT's lifetime has passed, the clock was set back to a time before
+// it, or there is no TGT yet.
 bool isTGTStale();
 // Asks the next ageing pass to get a new TGT, unless a thread is getting one right now. Returns
 // `isReacquireTGTWanted`. Never waits.
