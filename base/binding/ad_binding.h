@@ -24,6 +24,7 @@
 #include "base/foundation/shredder.h"
 #include "base/kerberos/context.h"
 #include "base/ldap/ldap_binding.h"
+#include "safe/clock.h"
 
 namespace zorv {
 
@@ -216,6 +217,8 @@ private:
 
     // Guarded by `m_mutex`.
     Standing m_standing = Standing::good;
+    // When a controller that finds our clocks to differ is next compared with another one.
+    Clock::Monotonic m_nextTimeCheck{};
 
     // Guards the two members below, which other threads read while an operation holds `m_mutex`.
     mutable std::mutex m_stateMutex;

@@ -95,6 +95,7 @@ void ADBinding::connectToDomain(Failover failover) {
     try {
         if (m_standing != Standing::failed && attemptPreferred()) return;
         if (failover == Failover::no) walk.fail();
+        if (!walk.skewedController().empty() && monotonicNow() < m_nextTimeCheck) walk.fail();
         // A controller that has failed counts as dead for a while. When there is no other one, the
         // dead ones are asked again.
         if (walk.attemptLocated(GETDC_FLAGS_NONE) ||
@@ -103,8 +104,13 @@ void ADBinding::connectToDomain(Failover failover) {
             return;
         walk.fail();
     } catch (...) {
-        // Another one, perhaps far away, was only tried to learn whose clock is wrong.
-        if (!walk.skewedController().empty()) setServer(lower(walk.skewedController()));
+        if (!walk.skewedController().empty()) {
+            // Another one, perhaps far away, was only tried to learn whose clock is wrong. While
+            // ours is, not every look-up should do that.
+            setServer(lower(walk.skewedController()));
+            if (monotonicNow() >= m_nextTimeCheck)
+                m_nextTimeCheck = monotonicNow() + std::chrono::minutes(1);
+        }
         throw;
     }
 }

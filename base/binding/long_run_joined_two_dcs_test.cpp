@@ -8,6 +8,7 @@
 #include "base/binding/machine_binding.h"
 #include "base/binding/test_live_controller.h"
 #include "base/binding/test_relay.h"
+#include "base/dns/test_clock.h"
 #include "base/dns/test_name_server.h"
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/keytab.h"
@@ -121,6 +122,30 @@ TEST_F(LongRun, LeavesAControllerWhoseClockIsOff) {
     }
     dc1.stop();
     dc1.start();
+}
+
+TEST_F(LongRun, AsksAnotherControllerOnceAMinuteWhileItsOwnClockIsOff) {
+    for (const LiveController& dc : {dc1, dc2}) {
+        dc.stop();
+        dc.start("+10m");
+    }
+    {
+        Relay other("10.77.2.1");
+        ShiftedClock clock;
+        const auto asksOther = [&] {
+            EXPECT_THROW(binding.connect(DC1), KerberosException);
+            EXPECT_EQ(binding.getServer(), DC1);
+            return !other.takeTraffic().empty();
+        };
+        EXPECT_TRUE(asksOther());
+        EXPECT_FALSE(asksOther());
+        clock.advance(61s);
+        EXPECT_TRUE(asksOther());
+    }
+    for (const LiveController& dc : {dc1, dc2}) {
+        dc.stop();
+        dc.start();
+    }
 }
 
 TEST_F(LongRun, ChangesAPasswordAtAnotherController) {
