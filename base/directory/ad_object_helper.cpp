@@ -285,16 +285,21 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
         return true;
     const ADObject& base = isUsable(former) ? former : object;
     // After the clock was set back, an unchanged copy seems to be later than every new answer.
-    if (isUsable(former) && current.getAcquired() > former.getAcquired() &&
-        current.getAcquired() > object.getAcquired() &&
-        !ObjectHelper::isFromFuture(current.getAcquired()))
+    const time_t acquired = current.getAcquired();
+    if (acquired > base.getAcquired() && acquired > object.getAcquired() &&
+        !ObjectHelper::isFromFuture(acquired))
         return false;
     const auto hasNews = [&](std::string_view name) {
         return !current.compareAttribute(base, name, true) &&
                object.compareAttribute(base, name, true);
     };
     // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
-    if (isPlaceholder(current) && hasNews(PN::ZORV_MEMBERSHIPACQUIRED)) return false;
+    const auto groupsRead = [](const ADObject& user) {
+        return user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
+    };
+    if (isPlaceholder(current) && groupsRead(current) != groupsRead(base) &&
+        groupsRead(current) >= groupsRead(object))
+        return false;
     constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
     const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};
     for (const auto names : lists) {

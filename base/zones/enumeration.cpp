@@ -166,8 +166,8 @@ bool storeTarget(ExtSchema& schema, const ADObject& entry, DSObjectType type,
         // sync, while every other look-up waits.
         const bool isStored = object.getCache() != nullptr;
         if (observer) observer(object);
-        // The object may have waited for the rest of its page since it was prepared.
-        if (observer || !isStored) storePrepared(dcCache(), object, object);
+        // It may have waited for the rest of its page since it was prepared.
+        if (observer || !isStored) storePrepared(dcCache(), object, nullptr);
         return true;
     } catch (const ZORVException& error) {
         if (couldNotAsk(error)) outage.keepOtherDomains(error);

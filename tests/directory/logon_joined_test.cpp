@@ -18,6 +18,8 @@
 #include "base/nameservice/unix_groups.h"
 #include "base/system/random_util.h"
 #include "base/users/account_state.h"
+#include "base/users/password_data.h"
+#include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/sample_logon.h"
 
@@ -427,6 +429,40 @@ TEST_F(Logons, LeaveAPasswordHashThatNoListingReplaces) {
         logOnDuring(list, name, hash, clock);
         EXPECT_EQ(findUserByName(name).getString("_passwordHash"), hash);
     }
+}
+
+TEST_F(Logons, LeaveAPasswordHashThatNoShadowEntryReplaces) {
+    withAccounts("user('xena', 13152)");
+    startAgent();
+    const auto lookUp = [] { buildShadowAttrs(findUserByName("xena"), defaultOps); };
+    logOnDuring(lookUp, "xena", "hash", clock);
+    EXPECT_EQ(findUserByName("xena").getString("_passwordHash"), "hash");
+}
+
+TEST_F(Logons, LeaveAnAccountStateThatNoListingReplaces) {
+    withAccounts("user('yves', 13153)");
+    startAgent("auto");
+    const Guid key = findUserByName("yves").guid();
+    const auto list = [](const std::function<void()>& beforeStoring) {
+        getZoneHierarchy()
+            ->getSchema(JOINED_ZONE_LEVEL)
+            ->populateCache(DSObjectType_User, {}, [&](const ADObject& user) {
+                if (user.getString("_UnixName") == "yves") beforeStoring();
+            });
+    };
+    clock.advance(2h);
+    list([&] {
+        clock.advance(2s);
+        withAccounts("change('yves', 'userAccountControl', '514')");
+        onOtherThread([] { EXPECT_EQ(logOn("yves"), result::ACCOUNT_DISABLED); });
+    });
+    EXPECT_TRUE(accountDisabled(dcCache().fetch(key)));
+
+    // The cached copy now seems to be later than what the listing reads.
+    clock.advance(-1h);
+    withAccounts("change('yves', 'userAccountControl', '512')");
+    list([] {});
+    EXPECT_FALSE(accountDisabled(dcCache().fetch(key)));
 }
 
 TEST_F(Logons, OfflineEndWithPrevalidationUnderEveryNameOfTheAccount) {

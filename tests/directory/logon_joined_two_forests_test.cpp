@@ -161,6 +161,25 @@ TEST_F(PasswordLogon, BehindAOneWayTrustKeepsWhatItHasStoredDuringALookUp) {
     EXPECT_THAT(valuesIn(olga, "_groupSidList"), testing::Contains(joined));
 }
 
+TEST_F(PasswordLogon, BehindAOneWayTrustKeepsGroupsAlthoughALookUpHasSearchedForThem) {
+    makeTrustOneWay();
+    startAgent();
+    ASSERT_EQ(logOn("olga"), 0);
+    const std::string added = addForeignGroup("added", "olga");
+    ShiftedClock clock;
+    const auto searchAndLogOn = [&](const ADObject& user) {
+        // As for the roles of a hierarchical zone.
+        fetchGroups(user, CacheOps::read);
+        // The logon finds a copy that is no later than `user`.
+        clock.advance(std::chrono::seconds(-2));
+        onOtherThread([] { findUserByName("olga"); });
+        clock.advance(std::chrono::seconds(4));
+        onOtherThread([] { EXPECT_EQ(logOn("olga"), 0); });
+    };
+    interruptLookUp([] { findUserByName("olga"); }, "olga", clock, searchAndLogOn);
+    EXPECT_THAT(valuesIn(findUserByName("olga"), "_groupSidList"), testing::Contains(added));
+}
+
 // A key has the account's name at the time when the password was set.
 TEST_F(PasswordLogon, CountsEachPasswordOnceAlthoughTheSaltHasChanged) {
     withAccounts("user('wed'); user('hashed')");

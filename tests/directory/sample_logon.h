@@ -32,28 +32,41 @@ inline int logOn(const std::string& name, const std::string& password = SAMPLE_P
     return errorCodeOf([&] { getPlainTextUser(name, password, user); });
 }
 
-// Calls `lookUp` when the cached user has expired. While the user's shell is decided, another
-// thread logs the user on and keeps `hash`, as the daemon does.
-inline void logOnDuring(const std::function<void()>& lookUp, const std::string& name,
-                        const std::string& hash, ShiftedClock& clock) {
+// Calls `lookUp` when the cached user has expired, and `interrupt` before the user's shell is
+// decided.
+inline void interruptLookUp(const std::function<void()>& lookUp, const std::string& name,
+                            ShiftedClock& clock,
+                            const std::function<void(const ADObject& user)>& interrupt) {
     const Guid key = cacheKey(findUserByName(name));
     clock.advance(std::chrono::hours(2));
     std::atomic<bool> isDue{true};
-    const auto logOnAndKeepHash = [&] {
-        clock.advance(std::chrono::seconds(2));
-        EXPECT_EQ(logOn(name), 0);
-        const ADObject user = dcCache().fetch(key);
-        user["_passwordHash"] = hash;
-        dcCache().storeUpdateAttrs(user, {"_passwordHash"}, ZorvCache::Indexes::keep);
-    };
     setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
-        if (cacheKey(user) == key && isDue.exchange(false))
-            std::async(std::launch::async, logOnAndKeepHash).get();
+        if (cacheKey(user) == key && isDue.exchange(false)) interrupt(user);
         setShell(user, ops);
     });
     lookUp();
     setShellSlot().fill(setShell);
     EXPECT_FALSE(isDue);
+}
+
+inline void onOtherThread(const std::function<void()>& work) {
+    std::async(std::launch::async, work).get();
+}
+
+// Interrupts `lookUp` by a logon of the user on another thread, which keeps `hash`, as the daemon
+// does.
+inline void logOnDuring(const std::function<void()>& lookUp, const std::string& name,
+                        const std::string& hash, ShiftedClock& clock) {
+    const auto logOnAndKeepHash = [&] {
+        EXPECT_EQ(logOn(name), 0);
+        const ADObject user = dcCache().fetch(cacheKey(findUserByName(name)));
+        user["_passwordHash"] = hash;
+        dcCache().storeUpdateAttrs(user, {"_passwordHash"}, ZorvCache::Indexes::keep);
+    };
+    interruptLookUp(lookUp, name, clock, [&](const ADObject&) {
+        clock.advance(std::chrono::seconds(2));
+        onOtherThread(logOnAndKeepHash);
+    });
 }
 
 inline int logOnOffline(const std::string& name, const std::string& password = SAMPLE_PASSWORD) {
