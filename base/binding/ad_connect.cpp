@@ -104,13 +104,10 @@ void ADBinding::connectToDomain(Failover failover) {
             return;
         walk.fail();
     } catch (...) {
-        if (!walk.skewedController().empty()) {
-            // Another one, perhaps far away, was only tried to learn whose clock is wrong. While
-            // ours is, not every look-up should do that.
-            setServer(lower(walk.skewedController()));
-            if (monotonicNow() >= m_nextTimeCheck)
-                m_nextTimeCheck = monotonicNow() + std::chrono::minutes(1);
-        }
+        // Another one, perhaps far away, was only tried to learn whose clock is wrong. While ours
+        // is, not every look-up should do that.
+        if (!walk.skewedController().empty()) setServer(lower(walk.skewedController()));
+        if (walk.isOurClockOff()) m_nextTimeCheck = monotonicNow() + std::chrono::minutes(1);
         throw;
     }
 }

@@ -84,8 +84,8 @@ bool ControllerWalk::attempt(const ServerEntry& server) {
         m_reason = e.what();
         if (lacksKdc(e)) throw LDAPException("reconnect failed: " + m_reason, LDAP_CONNECT_ERROR);
         if (is<KerberosException>(e) && isClockError(e.rc())) {
-            // When two controllers say so, our clock is wrong.
-            if (!m_skewed.empty()) fail();
+            m_isOurClockOff = !m_skewed.empty();
+            if (m_isOurClockOff) fail();
             m_skewed = server.name;
             m_refusal = std::current_exception();
             return false;

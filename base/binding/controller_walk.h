@@ -42,6 +42,8 @@ public:
 
     // The first controller whose clock differs from ours; empty when there was none.
     const std::string& skewedController() const { return m_skewed; }
+    // Whether two controllers have found our clock to differ from theirs.
+    bool isOurClockOff() const { return m_isOurClockOff; }
 
 private:
     bool attemptFound(const std::function<ServerList()>& search);
@@ -54,6 +56,7 @@ private:
     std::set<std::string> m_tried;
     bool m_hasSparedOne = false;
     std::string m_skewed;
+    bool m_isOurClockOff = false;
     // The last Kerberos error, which tells more than the failure to reach a controller.
     std::exception_ptr m_refusal;
     std::string m_reason;

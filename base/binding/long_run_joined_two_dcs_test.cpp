@@ -10,6 +10,7 @@
 #include "base/binding/test_relay.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_name_server.h"
+#include "base/foundation/properties.h"
 #include "base/kerberos/change_password.h"
 #include "base/kerberos/keytab.h"
 #include "base/kerberos/logon.h"
@@ -29,7 +30,11 @@ constexpr const char* DC2 = "dc2.corp.test";
 
 class LongRun : public testing::Test {
 protected:
-    static void SetUpTestSuite() { startLocating(); }
+    static void SetUpTestSuite() {
+        startLocating();
+        // A busy machine's controllers are slow, not dead.
+        Props().loadText("dc.fast.sweep.pattern: 2\ndc.deep.sweep.pattern: 5\n");
+    }
     LongRun() { binding.setGicCallback(gic_with_keytab_callback); }
 
     Logon logOn(const std::string& service = {}) {
@@ -114,8 +119,11 @@ TEST_F(LongRun, WaitsOnceForASilentKdc) {
 TEST_F(LongRun, LeavesAControllerWhoseClockIsOff) {
     for (const char* shift : {"-10m", "+10m"}) {
         SCOPED_TRACE(shift);
-        dc1.stop();
+        for (const LiveController& dc : {dc1, dc2}) dc.stop();
         dc1.start(shift);
+        networkState().flush();
+        EXPECT_THROW(binding.connect(DC1), KerberosException) << "there is no other clock";
+        dc2.start();
         networkState().flush();
         binding.connect(DC1);
         expectService("the change of its clock", DC2);

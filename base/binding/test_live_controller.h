@@ -34,6 +34,7 @@ public:
         for (const char* port : {"389", "88", "53"})
             outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
                      ") 2>/dev/null; do sleep 0.02; done'");
+        outputOf(m_on + "bash -c 'until ss -Hlun sport = 389 | grep -q .; do sleep 0.02; done'");
     }
     // Makes the controller accept connections without ever answering.
     void silence() const { outputOf(m_on + "pkill -STOP -f '^samba: task'"); }
