@@ -12,6 +12,7 @@
 #include "base/domains/joined_domain.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/runqueue.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/locate/discovery.h"
 #include "base/logon/renewal.h"
 #include "base/rights/reload.h"
@@ -28,7 +29,7 @@ void logFailureOf(const Step& step) {
     try {
         step();
     } catch (const KerberosException& e) {
-        if (e.rc() == KRB5KRB_AP_ERR_SKEW)
+        if (isClockError(e.rc()))
             LOG(logger, WARN,
                 "Couldn't age bindings due to clock skew too great between this machine and the "
                 "current DC(%s). Please enable NTP or synchronize this system's time to the domain "

@@ -8,6 +8,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/locate/dc_info.h"
 #include "base/locate/sites.h"
 
@@ -70,7 +71,7 @@ Move balance(ADHealingBinding& binding) {
         best = findBetterController(binding);
         if (!best.empty()) return moveBinding(binding, best);
     } catch (const KerberosException& e) {
-        if (e.rc() == KRB5KRB_AP_ERR_SKEW)
+        if (isClockError(e.rc()))
             LOG(logger, WARN,
                 "RB: Fail to switch to DC in local site due to clock skew too great between this "
                 "machine and the DC(%s). Please enable NTP or synchronize this system's time to "

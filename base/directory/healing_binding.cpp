@@ -1,6 +1,5 @@
 #include "base/directory/healing_binding.h"
 
-#include <krb5.h>
 #include <ldap.h>
 
 #include "base/directory/outages.h"
@@ -11,6 +10,7 @@
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/kerberos/kdc_servers.h"
 #include "base/ldap/errors.h"
 #include "base/ldap/names.h"
 #include "base/ldap/paged_search.h"
@@ -227,7 +227,7 @@ void ADHealingBinding::tryReconnect(const std::string& server, const std::string
         LOG(logger, INFO, "Reconnected to %s%s.  Running in connected mode.", getServer().c_str(),
             gcSuffix());
     } catch (const KerberosException& error) {
-        if (error.rc() == KRB5KRB_AP_ERR_SKEW)
+        if (isClockError(error.rc()))
             LOG(logger, WARN,
                 "ADHealingBinding tryReconnect failed: clock skew too great between this machine "
                 "and the current DC(%s). Please enable NTP or synchronize this system's time to "
