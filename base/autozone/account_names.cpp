@@ -92,8 +92,10 @@ ADObject ensureRequiredAttributes(const ADObject& account, CacheOps ops) {
         "Object(%s) does not have required attributes extended, extend the object now.",
         account.dn().c_str());
     ADObject prepared = account.clone();
-    helper.prepare(prepared, dcCache().fetch(account.guid()), ops);
-    if (has(ops, CacheOps::store) && helper.hasRequiredAttrs(prepared)) dcCache().store(prepared);
+    const ADObject former = dcCache().fetch(account.guid());
+    helper.prepare(prepared, former, ops);
+    if (has(ops, CacheOps::store) && helper.hasRequiredAttrs(prepared))
+        storePrepared(dcCache(), prepared, former);
     return prepared;
 }
 
