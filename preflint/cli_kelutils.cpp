@@ -64,7 +64,7 @@ std::string copyDefaultCache() {
     // krb5.conf may put tickets where the agent doesn't, such as in a keyring. A KerberosContext
     // wouldn't find those of the operating system's KCM daemon, since it asks the agent's.
     krb5_context plain = nullptr;
-    checkKerberos(krb5_init_context(&plain), "init context");
+    if (krb5_init_context(&plain) != 0) return {};
     const std::unique_ptr<_krb5_context, decltype(&krb5_free_context)> owner(plain,
                                                                              krb5_free_context);
     try {
