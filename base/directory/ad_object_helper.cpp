@@ -294,9 +294,6 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
                object.compareAttribute(base, name, true);
     };
     // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
-    const auto groupsRead = [](const ADObject& user) {
-        return user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0);
-    };
     if (isPlaceholder(current) && groupsRead(current) != groupsRead(base) &&
         groupsRead(current) >= groupsRead(object))
         return false;

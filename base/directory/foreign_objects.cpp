@@ -72,6 +72,11 @@ std::string homeDomain(const ADObject& object) {
     }
 }
 
+time_t groupsRead(const ADObject& user) {
+    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED,
+                            user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0));
+}
+
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops) {
     LOG(logger, DEBUG, "Create a oneway trust user");
     const std::string upn = std::string(name) + "@" + lower(domain);

@@ -18,6 +18,13 @@ bool isPlaceholder(const ADObject& object);
 // DN of a placeholder may lie in the joined domain, so its user principal name tells.
 std::string homeDomain(const ADObject& object);
 
+// When the groups of the user's own forest were last asked for, while they stand in "_groupSidList"
+// because that forest is down. Absent otherwise.
+inline constexpr char KNOWN_GROUPS_ACQUIRED[] = "_KnownGroupsAcquired";
+// Returns when the directory last told the groups of the user. While the forest of a foreign user
+// is down, the list is renewed from what was known then.
+time_t groupsRead(const ADObject& user);
+
 // Returns a placeholder for the user `name` of `domain`, and caches it when `ops` has `store`.
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops);
 

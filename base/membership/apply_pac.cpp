@@ -4,6 +4,7 @@
 
 #include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/agent_context.h"

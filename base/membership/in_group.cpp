@@ -2,6 +2,7 @@
 
 #include "base/directory/bindings.h"
 #include "base/directory/find.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/sid_domains.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/joined_domain.h"

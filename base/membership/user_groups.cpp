@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/directory/caches.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/outages.h"
 #include "base/directory/sid_domains.h"
 #include "base/directory/thread_work.h"

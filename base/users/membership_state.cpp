@@ -1,6 +1,7 @@
 #include "base/users/membership_state.h"
 
 #include "base/directory/bindings.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/sid_domains.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
@@ -72,11 +73,6 @@ bool isProvisionalDecisionOutdated(const ADObject& user) {
     if (decided == 0 || decided <= user.getUnixTime(PN::ZORV_SYSRIGHTSACQUIRED, 0)) return false;
     return wallSeconds() - decided >= UserObjectHelper::instance().getRefreshAge() ||
            ObjectHelper::isFromFuture(decided);
-}
-
-time_t groupsRead(const ADObject& user) {
-    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED,
-                            user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0));
 }
 
 void markMembershipAcquired(const ADObject& user) {

@@ -24,12 +24,6 @@ void markDecisionAsProvisional(const ADObject& user);
 // Returns whether such a decision has outlived the refresh age without having been renewed.
 bool isProvisionalDecisionOutdated(const ADObject& user);
 
-// When the groups of the user's own forest were last asked for, while they stand in "_groupSidList"
-// because that forest is down. Absent otherwise.
-inline constexpr char KNOWN_GROUPS_ACQUIRED[] = "_KnownGroupsAcquired";
-// Returns when the directory last told the groups of the user. While the forest of a foreign user
-// is down, the list is renewed from what was known then.
-time_t groupsRead(const ADObject& user);
 // Sorts "_groupSidList" and records the present time as the time at which it was fetched.
 void markMembershipAcquired(const ADObject& user);
 

@@ -1,6 +1,7 @@
 // How a user that was just read from the directory gets ready for the cache.
 #include "base/cache/zorv_cache.h"
 #include "base/directory/ad_object_helper.h"
+#include "base/directory/foreign_objects.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
 #include "base/domains/name_parsing.h"
