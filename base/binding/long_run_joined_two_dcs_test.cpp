@@ -124,7 +124,6 @@ TEST_F(LongRun, LeavesAControllerWhoseClockIsOff) {
         networkState().flush();
         EXPECT_THROW(binding.connect(DC1), KerberosException) << "there is no other clock";
         dc2.start();
-        networkState().flush();
         binding.connect(DC1);
         expectService("the change of its clock", DC2);
     }

@@ -9,6 +9,7 @@
 #include "base/directory/slots.h"
 #include "base/directory/test_directory_agent.h"
 #include "base/directory/thread_work.h"
+#include "base/foundation/test_log.h"
 #include "base/host/health.h"
 #include "base/locate/dc_info.h"
 
@@ -132,6 +133,24 @@ TEST_F(Healing, FailsOverAfterTheDelayAndReadsCopiesAnewFromTheOtherController) 
     EXPECT_EQ(fetch(ANN).getString("_server"), DC2);
     // The delay has passed since this binding last worked, but not since it failed.
     EXPECT_TRUE(couldNotAsk([] { gcBinding()->fetch(ANN, {"cn"}, CacheOps::none); }));
+    dc1.start();
+}
+
+// After a power cut, controllers come back one by one, and perhaps with a wrong clock.
+TEST_F(Healing, WarnsOfAClockAndGoesOnWithTheNextControllerThatIsBack) {
+    configure("dc.fast.sweep.pattern", "2");
+    ask();
+    const LiveController dc1("DC1"), dc2("DC2");
+    for (const LiveController& dc : {dc1, dc2}) dc.stop();
+    dc1.start("-10m");
+    const CapturedLog log("WARN");
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(ask(), KerberosException);
+    const std::string text = log.text(), warning = "clock skew too great";
+    EXPECT_NE(text.find(warning), text.npos);
+    EXPECT_EQ(text.find(warning), text.rfind(warning)) << text;
+    dc2.start();
+    EXPECT_EQ(ask(), DC2);
+    dc1.stop();
     dc1.start();
 }
 

@@ -288,11 +288,13 @@ ServerList getOtherDC(std::string_view domain, ServiceType service,
     });
     // One group that is pinged side by side.
     if (others.size() > SIDE_BY_SIDE) others.resize(SIDE_BY_SIDE);
-    ServerList servers;
-    for (LiveServer& live : SniffList(others, lower(domain), service, flags, Deadline::never()))
-        servers.push_back(std::move(live.server));
-    if (servers.size() > 1) servers.resize(1);
-    return servers;
+    LiveServers found = SniffList(others, lower(domain), service, flags, Deadline::never());
+    // One that was dead a minute ago may be back by now, and a single ping costs little.
+    if (found.empty())
+        found = SniffList(others, lower(domain), service, flags | GETDC_FLAGS_DONT_READ_CACHE,
+                          Deadline::never(), Rounds::first);
+    if (found.empty()) return {};
+    return {std::move(found.front().server)};
 }
 
 std::string getDCForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
