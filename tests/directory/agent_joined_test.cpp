@@ -35,10 +35,10 @@ protected:
     // Moves the computer to another zone without telling this host, and returns that zone's
     // settings "zone" and "schema".
     std::pair<std::string, std::string> moveComputerTo(const std::string& zone) {
-        outputOf("mkdir -p /tmp/settings; cp /var/velmorix/kset.* /tmp/settings");
+        outputOf("rm -rf /tmp/before && cp -a /var/velmorix /tmp/before");
         joinZone(zone);
         const std::pair settings(loadSettingFileOnly("zone"), loadSettingFileOnly("schema"));
-        outputOf("cp /tmp/settings/* /var/velmorix");
+        outputOf("cp -a /tmp/before/. /var/velmorix");
         return settings;
     }
     static std::string machineTickets() { return readFile("/etc/krb5.ccache"); }
