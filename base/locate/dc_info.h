@@ -22,6 +22,8 @@ struct DCInfo {
     // The host name under which it was asked, in lower case.
     std::string name{};
     Clock::Monotonic pinged{};
+    // Until when another ping would tell nothing new about a controller that is down.
+    Clock::Monotonic restsUntil{};
     // How long the answer to the LDAP ping took.
     std::chrono::duration<double> ping{};
     // The IPv4 address at which it answered.

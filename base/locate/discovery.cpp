@@ -251,6 +251,29 @@ void saveDC(const std::string& domain, ServiceType service, GetDCFlags flags,
     saveToKset("domaincontroller", reader.empty() ? dcs.front()->name : reader);
 }
 
+// Those of the `servers` that count as dead, but are back. One look-up may ask for them 20 times,
+// and must not wait each time for one that is silent or hangs.
+LiveServers findRevived(ServerList servers, const std::string& domain, ServiceType service,
+                        GetDCFlags flags) {
+    std::vector<DCInfoPtr> dead;
+    std::erase_if(servers, [&](const ServerEntry& server) {
+        const DCInfoPtr dc = internalGetDCInfo(server.name);
+        if (!dc || dc->up || monotonicNow() < dc->restsUntil) return true;
+        dead.push_back(dc);
+        return false;
+    });
+    LiveServers found = SniffList(servers, domain, service, flags | GETDC_FLAGS_DONT_READ_CACHE,
+                                  Deadline::never(), Rounds::first);
+    if (!found.empty()) return found;
+    // One that answers may have services that are still starting, so that is not remembered.
+    for (const DCInfoPtr& dc : dead) {
+        const auto resting = std::make_shared<DCInfo>(*dc);
+        resting->restsUntil = monotonicNow() + std::chrono::milliseconds(500);
+        networkState().UpdateDCInfo(resting);
+    }
+    return {};
+}
+
 }  // namespace
 
 ServerList getDCsForDomain(std::string_view domain, ServiceType service, GetDCFlags flags,
@@ -289,10 +312,7 @@ ServerList getOtherDC(std::string_view domain, ServiceType service,
     // One group that is pinged side by side.
     if (others.size() > SIDE_BY_SIDE) others.resize(SIDE_BY_SIDE);
     LiveServers found = SniffList(others, lower(domain), service, flags, Deadline::never());
-    // One that was dead a minute ago may be back by now, and a single ping costs little.
-    if (found.empty())
-        found = SniffList(others, lower(domain), service, flags | GETDC_FLAGS_DONT_READ_CACHE,
-                          Deadline::never(), Rounds::first);
+    if (found.empty()) found = findRevived(std::move(others), lower(domain), service, flags);
     if (found.empty()) return {};
     return {std::move(found.front().server)};
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/dns/test_clock.h"
 #include "base/dns/test_daemon.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
@@ -81,6 +82,44 @@ TEST_F(DiscoveryInDomain, FindsAnotherControllerAndKeepsTheFavorite) {
     EXPECT_EQ(others.front().name, DC2);
     EXPECT_TRUE(getOtherDC("corp.test", ServiceType::kdc, {DC1, DC2}).empty());
     EXPECT_EQ(getDCForDomain("corp.test", ServiceType::kdc), DC1);
+}
+
+TEST_F(DiscoveryInDomain, NoticesThatADeadOneIsBackWithoutWaitingForOneThatHangs) {
+    ShiftedClock clock;
+    const auto find = [] { return getOtherDC("corp.test", ServiceType::ldap, {DC1}).size(); };
+    const auto filter = [](const std::string& verdict) {
+        outputOf(
+            "nft 'add table ip firewall; add counter ip firewall tries; "
+            "add chain ip firewall out { type filter hook output priority 0; }; "
+            "add rule ip firewall out ip daddr 10.77.2.1 tcp dport 389 counter name tries " +
+            verdict + "'");
+    };
+    const auto tries = [] {
+        return outputOf("nft reset counter ip firewall tries | grep -o 'packets [0-9]*'");
+    };
+    ASSERT_EQ(find(), 1u);
+    clock.advance(seconds(600));
+    reportFailure(DC2);
+    filter("reject with tcp reset");
+    EXPECT_EQ(find(), 0u) << "it is still starting";
+    EXPECT_NE(tries(), "packets 0\n");
+    EXPECT_EQ(find(), 0u);
+    EXPECT_EQ(tries(), "packets 0\n") << "each look-up would ask many times";
+    outputOf("nft delete table ip firewall");
+    clock.advance(seconds(1));
+    EXPECT_EQ(find(), 1u) << "it is back";
+    reportFailure(DC2);
+    EXPECT_EQ(find(), 0u) << "it answers pings, and fails all the same";
+
+    networkState().flush();
+    Props().loadText(PATIENT + std::string("quorad.tcp.connect.timeout: 1\n"));
+    filter("drop");
+    EXPECT_EQ(find(), 0u);
+    EXPECT_NE(tries(), "packets 0\n");
+    EXPECT_EQ(find(), 0u);
+    EXPECT_EQ(tries(), "packets 0\n") << "a filtered port is tried again";
+    outputOf("nft delete table ip firewall");
+    Props().loadText(PATIENT);
 }
 
 TEST_F(DiscoveryInDomain, FollowsTheHostsSite) {

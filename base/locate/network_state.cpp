@@ -125,8 +125,11 @@ void NetworkState::reportFailure(std::string_view dc) {
     if (known == m_dcMap.end() || !known->second->up) return;
     const auto dead = std::make_shared<DCInfo>(*known->second);
     dead->up = false;
+    const auto now = monotonicNow();
+    // One that hangs answers pings, and takes up to half a minute to fail.
+    if (now - dead->pinged < minutes(1)) dead->restsUntil = now + minutes(1);
     // It counts as dead from now on, however long ago it answered.
-    dead->pinged = monotonicNow();
+    dead->pinged = now;
     known->second = dead;
 }
 
