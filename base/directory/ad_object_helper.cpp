@@ -280,9 +280,9 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
 // To be called with `ZorvCache::objectMutex` held. Returns false when `object` must not be stored.
 static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
     const ADObject current = cache.fetch(cacheKey(object));
-    if (!isUsable(current) || current.category() != AD_USER_CATEGORY ||
-        current.sid() != object.sid())
-        return true;
+    // Another look-up has removed the copy, because the directory no longer has the object.
+    if (!isUsable(current)) return !isUsable(former);
+    if (current.category() != AD_USER_CATEGORY || current.sid() != object.sid()) return true;
     const ADObject& base = isUsable(former) ? former : object;
     // After the clock was set back, an unchanged copy seems to be later than every new answer.
     const time_t acquired = current.getAcquired();

@@ -73,7 +73,8 @@ void postReconfigSystemServices();
 
 // Stores `object` in place of the cached copy `former` from which it was prepared; null when that
 // is unknown. Meanwhile a logon may have written into the cached copy what logons offline need:
-// `object` takes it over. Stores nothing when the cache has got a later answer, which must stay.
+// `object` takes it over. Stores nothing when the cache has got a later answer, which must stay, or
+// when `former` was removed from it.
 void storePrepared(ZorvCache& cache, const ADObject& object, const ADObject& former);
 
 // Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"), or whom the PAM

@@ -465,6 +465,18 @@ TEST_F(Logons, LeaveAnAccountStateThatNoListingReplaces) {
     EXPECT_FALSE(accountDisabled(dcCache().fetch(key)));
 }
 
+TEST_F(Logons, FindADeletedAccountThatNoLookUpRestores) {
+    withAccounts("user('zita', 13154)");
+    startAgent();
+    const Guid key = findUserByName("zita").guid();
+    const auto lookUp = [] { findUserByName("zita"); };
+    interruptLookUp(lookUp, "zita", clock, [&](const ADObject&) {
+        withAccounts("sam.delete(dn('zita'))");
+        onOtherThread([] { EXPECT_NE(logOn("zita"), 0); });
+    });
+    EXPECT_FALSE(isUsable(dcCache().fetch(key)));
+}
+
 TEST_F(Logons, OfflineEndWithPrevalidationUnderEveryNameOfTheAccount) {
     withAccounts(
         "user('ina', 13107); change('ina', 'servicePrincipalName', 'preval/ina')\n"
