@@ -284,9 +284,10 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
     if (!isUsable(current)) return !isUsable(former);
     if (current.category() != AD_USER_CATEGORY || current.sid() != object.sid()) return true;
     const ADObject& base = isUsable(former) ? former : object;
+    // Of two answers of the same second, the cached one stays: a logon may have added its groups.
     // After the clock was set back, an unchanged copy seems to be later than every new answer.
     const time_t acquired = current.getAcquired();
-    if (acquired > base.getAcquired() && acquired > object.getAcquired() &&
+    if (acquired > base.getAcquired() && acquired >= object.getAcquired() &&
         !ObjectHelper::isFromFuture(acquired))
         return false;
     const auto hasNews = [&](std::string_view name) {

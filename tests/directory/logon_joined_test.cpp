@@ -465,6 +465,20 @@ TEST_F(Logons, LeaveAnAccountStateThatNoListingReplaces) {
     EXPECT_FALSE(accountDisabled(dcCache().fetch(key)));
 }
 
+TEST_F(Logons, BringGroupsThatNoLookUpOfTheSameSecondReplaces) {
+    withAccounts("user('yuri', 13155)");
+    startAgent();
+    ASSERT_EQ(logOn("yuri"), 0);
+    withAccounts("group('runners', GLOBAL, 'yuri')");
+    const auto lookUp = [] { findUserByName("yuri"); };
+    interruptLookUp(lookUp, "yuri", clock, [&](const ADObject& user) {
+        clock.setWall(user.getAcquired());
+        onOtherThread([] { EXPECT_EQ(logOn("yuri"), 0); });
+    });
+    EXPECT_THAT(valuesIn(findUserByName("yuri"), "_groupSidList"),
+                testing::Contains(sidOfAccount("runners")));
+}
+
 TEST_F(Logons, FindADeletedAccountThatNoLookUpRestores) {
     withAccounts("user('zita', 13154)");
     startAgent();
