@@ -1,13 +1,17 @@
 // The zone without zone data: its ids, names, allow lists and listings.
+#include "base/access/shell.h"
 #include "base/autozone/auto_schema.h"
 #include "base/autozone/domain_prefixes.h"
 #include "base/directory/caches.h"
+#include "base/directory/find.h"
+#include "base/directory/slots.h"
 #include "base/dns/test_clock.h"
 #include "base/domains/domain_list.h"
 #include "base/domains/joined_domain.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/test_log.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/users/attribute_lists.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
 #include "tests/directory/unix_entries.h"
@@ -300,6 +304,29 @@ TEST_F(AutoZone, KnowsAUserWhoIsMadeAnewUnderAListedName) {
     withAccounts("sam.delete(dn('eve')); user('eve')");
     m_clock.advance(2h);
     EXPECT_THAT(admitted(), UnorderedElementsAre("ann", "eve"));
+}
+
+TEST_F(AutoZone, KeepsAPasswordHashThatIsStoredWhileAUserIsCompleted) {
+    withAccounts("user('ida'); group('flyers', GLOBAL)");
+    configure("auto.schema.allow.groups: flyers");
+    startAgent("auto");
+    // The cached user has no Unix identity when the group's new members are read.
+    EXPECT_EQ(uidOf("dee"), 0u);
+    m_clock.advance(40min);
+    const Guid key = find(SID(sidOfAccount("ida")), *getUserAttributes(), defaultOps).guid();
+    withAccounts("join('flyers', 'ida')");
+    m_clock.advance(30min);
+    setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
+        const ADObject cached = dcCache().fetch(key);
+        EXPECT_FALSE(cached.hasValue("_UnixName"));
+        cached["_passwordHash"] = "hash";
+        dcCache().storeUpdateAttrs(cached, {"_passwordHash"}, ZorvCache::Indexes::keep);
+        setShell(user, ops);
+    });
+    EXPECT_EQ(passwdEntry(findUserByUID(idFromSid(staffDN("ida")))).substr(0, 6), "ida:x:");
+    setShellSlot().fill(setShell);
+    EXPECT_TRUE(dcCache().fetch(key).hasValue("_UnixName"));
+    EXPECT_EQ(dcCache().fetch(key).getString("_passwordHash"), "hash");
 }
 
 TEST_F(AutoZone, TakesAFormerPrimaryGroupsIdAway) {
