@@ -281,7 +281,7 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
 static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
     const ADObject current = cache.fetch(cacheKey(object));
     // Another look-up has removed the copy, because the directory no longer has the object.
-    if (!isUsable(current)) return !isUsable(former);
+    if (!isUsable(current)) return !isUsable(former) || cacheKey(former) != cacheKey(object);
     if (current.category() != AD_USER_CATEGORY || current.sid() != object.sid()) return true;
     const ADObject& base = isUsable(former) ? former : object;
     // Of two answers of the same second, the cached one stays: a logon may have added its groups.

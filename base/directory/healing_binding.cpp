@@ -36,20 +36,6 @@ bool leadsIntoDisconnectedMode(const std::exception& connectError) {
            !dynamic_cast<const KerberosException*>(&connectError);
 }
 
-// Every look-up may end here, so it warns at most once a minute.
-void warnIfClocksDiffer(const std::exception& connectError, const std::string& server) {
-    const auto* failure = dynamic_cast<const KerberosException*>(&connectError);
-    if (!failure || !isClockError(failure->rc())) return;
-    static std::atomic<Clock::Monotonic> nextWarning{};
-    const Clock::Monotonic now = monotonicNow();
-    if (now < nextWarning.load()) return;
-    nextWarning = now + std::chrono::minutes(1);
-    LOG(logger, WARN,
-        "Cannot read the directory: clock skew too great between this machine and the current "
-        "DC(%s). Please enable NTP or synchronize this system's time to the domain controller.",
-        server.c_str());
-}
-
 // The object as it is in the directory now; null when there is none.
 ADObject lookAt(ADBinding& binding, const std::string& dn) {
     try {
@@ -217,10 +203,23 @@ void ADHealingBinding::ensureConnected() {
         unexpectedDisconnectCheck();
         if (!isConnected()) connectLocked({}, {});
     } catch (const std::exception& error) {
-        warnIfClocksDiffer(error, getServer());
+        warnIfClocksDiffer(error);
         if (isAvailable() && leadsIntoDisconnectedMode(error)) unexpectedDisconnect(error.what());
         throw;
     }
+}
+
+// Every look-up may end here, so it warns at most once a minute.
+void ADHealingBinding::warnIfClocksDiffer(const std::exception& connectError) {
+    const auto* failure = dynamic_cast<const KerberosException*>(&connectError);
+    if (!failure || !isClockError(failure->rc())) return;
+    const Clock::Monotonic now = monotonicNow();
+    if (now < m_nextClockWarning.load()) return;
+    m_nextClockWarning = now + std::chrono::minutes(1);
+    LOG(logger, WARN,
+        "Cannot read the directory: clock skew too great between this machine and the current "
+        "%s(%s). Please enable NTP or synchronize this system's time to the domain controller.",
+        m_isGlobalCatalog ? "GC" : "DC", getServer().c_str());
 }
 
 bool ADHealingBinding::checkConnection() {

@@ -147,6 +147,7 @@ private:
     void close(State next);
     void replaceHeld(std::shared_ptr<ADBinding> binding);
 
+    void warnIfClocksDiffer(const std::exception& connectError);
     void countDisconnect() const;
     void noteUse();
     void noteFailure();
@@ -160,6 +161,7 @@ private:
     const std::chrono::seconds m_idleTime;
     std::atomic<State> m_state{State::closed};
     std::atomic<bool> m_everConnected{false};
+    std::atomic<Clock::Monotonic> m_nextClockWarning{};
 
     // Held for one exchange with the controller, and while the connection changes.
     Mutex m_opLock;
