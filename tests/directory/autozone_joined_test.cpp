@@ -327,6 +327,7 @@ TEST_F(AutoZone, KeepsAPasswordHashThatIsStoredWhileAUserIsCompleted) {
     setShellSlot().fill(setShell);
     EXPECT_TRUE(dcCache().fetch(key).hasValue("_UnixName"));
     EXPECT_EQ(dcCache().fetch(key).getString("_passwordHash"), "hash");
+    withAccounts("sam.delete(dn('ida')); sam.delete(dn('flyers'))");
 }
 
 TEST_F(AutoZone, TakesAFormerPrimaryGroupsIdAway) {
