@@ -101,10 +101,8 @@ TEST_F(DiscoveryInDomain, NoticesThatADeadOneIsBackWithoutWaitingForOneThatHangs
     clock.advance(seconds(600));
     reportFailure(DC2);
     filter("reject with tcp reset");
-    EXPECT_EQ(find(), 0u) << "it is still starting";
-    EXPECT_NE(tries(), "packets 0\n");
-    EXPECT_EQ(find(), 0u);
-    EXPECT_EQ(tries(), "packets 0\n") << "each look-up would ask many times";
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(find(), 0u) << "it is still starting";
+    EXPECT_EQ(tries(), "packets 1\n") << "each look-up would ask many times";
     outputOf("nft delete table ip firewall");
     clock.advance(seconds(1));
     EXPECT_EQ(find(), 1u) << "it is back";
