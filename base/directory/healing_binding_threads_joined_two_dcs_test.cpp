@@ -140,6 +140,8 @@ TEST_F(Healing, FailsOverAfterTheDelayAndReadsCopiesAnewFromTheOtherController) 
 TEST_F(Healing, WarnsOfAClockAndGoesOnWithTheNextControllerThatIsBack) {
     configure("dc.fast.sweep.pattern", "2");
     ask();
+    // Controllers that answered within the last minute would count as hanging.
+    m_clock.advance(2min);
     const LiveController dc1("DC1"), dc2("DC2");
     for (const LiveController& dc : {dc1, dc2}) dc.stop();
     dc1.start("-10m");
