@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <mutex>
 #include <span>
+#include <utility>
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/bindings.h"
@@ -284,10 +285,14 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
     if (!isUsable(current)) return !isUsable(former) || cacheKey(former) != cacheKey(object);
     if (current.category() != AD_USER_CATEGORY || current.sid() != object.sid()) return true;
     const ADObject& base = isUsable(former) ? former : object;
-    // Of two answers of the same second, the cached one stays: a logon may have added its groups.
+    // Of two answers of the same second, the one with the later groups counts: a logon may have
+    // added them to the cached copy, and a bulk fill leaves the former ones there.
+    const auto age = [](const ADObject& user) {
+        return std::pair(user.getAcquired(), groupsRead(user));
+    };
     // After the clock was set back, an unchanged copy seems to be later than every new answer.
     const time_t acquired = current.getAcquired();
-    if (acquired > base.getAcquired() && acquired >= object.getAcquired() &&
+    if (acquired > base.getAcquired() && age(current) >= age(object) &&
         !ObjectHelper::isFromFuture(acquired))
         return false;
     const auto hasNews = [&](std::string_view name) {

@@ -1,6 +1,7 @@
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_krb5.h>
 
+#include "base/access/user_access.h"
 #include "base/agent/machine_password.h"
 #include "base/binding/gss_session.h"
 #include "base/directory/caches.h"
@@ -13,6 +14,7 @@
 #include "base/logon/prevalidation.h"
 #include "base/logon/renewal.h"
 #include "base/logon/service_logon.h"
+#include "base/membership/group_members.h"
 #include "base/membership/user_groups.h"
 #include "base/nameservice/session_data.h"
 #include "base/nameservice/unix_groups.h"
@@ -477,6 +479,23 @@ TEST_F(Logons, BringGroupsThatNoLookUpOfTheSameSecondReplaces) {
     });
     EXPECT_THAT(valuesIn(findUserByName("yuri"), "_groupSidList"),
                 testing::Contains(sidOfAccount("runners")));
+}
+
+TEST_F(Logons, FollowGroupsThatNoBulkFillOfTheSameSecondReplaces) {
+    withAccounts(
+        "user('yann', 13156); group('doors', GLOBAL, 'yann'); group('hikers', GLOBAL, 'yann')");
+    configure("pam.allow.groups: doors");
+    startAgent();
+    ASSERT_EQ(logOn("yann"), 0);
+    withAccounts("leave('doors', 'yann')");
+    const auto lookUp = [] { findUserByName("yann"); };
+    interruptLookUp(lookUp, "yann", clock, [&](const ADObject& user) {
+        clock.setWall(user.getAcquired());
+        onOtherThread(
+            [] { fetchGroupMembersDN("CN=hikers,OU=Staff,DC=corp,DC=test", refreshOps); });
+    });
+    goOffline();
+    EXPECT_FALSE(isUserAllowedLogin(findUserByName("yann"), defaultOps));
 }
 
 TEST_F(Logons, FindADeletedAccountThatNoLookUpRestores) {
