@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <mutex>
 #include <span>
-#include <utility>
 
 #include "base/cache/marker_object_helper.h"
 #include "base/directory/bindings.h"
@@ -278,38 +277,53 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
            user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
 }
 
+// All that a logon or a search tells about the user's groups.
+constexpr std::string_view GROUPS[] = {
+    PN::ZORV_GROUPSIDLIST,       PN::ZORV_MEMBERSHIPACQUIRED,
+    KNOWN_GROUPS_ACQUIRED,       PN::ZORV_UPDATEMEMBERSHIPNEEDED,
+    PN::ZORV_GROUPSIDLISTPKINIT, PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME,
+    PN::ZORV_MSPAMTGTEXPIRETIME};
+
+static void take(const ADObject& object, const ADObject& other,
+                 std::span<const std::string_view> names) {
+    for (const std::string_view name : names)
+        if (!other.copyAttribute(object, name)) object.erase(name);
+}
+
 // To be called with `ZorvCache::objectMutex` held. Returns false when `object` must not be stored.
+//
+// The account and its groups are read at different times, so each copy may have the later one of
+// the two.
 static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObject& former) {
     const ADObject current = cache.fetch(cacheKey(object));
     // Another look-up has removed the copy, because the directory no longer has the object.
     if (!isUsable(current)) return !isUsable(former) || cacheKey(former) != cacheKey(object);
     if (current.category() != AD_USER_CATEGORY || current.sid() != object.sid()) return true;
     const ADObject& base = isUsable(former) ? former : object;
-    // Of two answers of the same second, the one with the later groups counts: a logon may have
-    // added them to the cached copy, and a bulk fill leaves the former ones there.
-    const auto age = [](const ADObject& user) {
-        return std::pair(user.getAcquired(), groupsRead(user));
+    // A time in the future was taken before the clock was set back.
+    const auto acquired = [](const ADObject& user) {
+        return ObjectHelper::isFromFuture(user.getAcquired()) ? 0 : user.getAcquired();
     };
-    // After the clock was set back, an unchanged copy seems to be later than every new answer.
-    const time_t acquired = current.getAcquired();
-    if (acquired > base.getAcquired() && age(current) >= age(object) &&
-        !ObjectHelper::isFromFuture(acquired))
-        return false;
-    const auto hasNews = [&](std::string_view name) {
-        return !current.compareAttribute(base, name, true) &&
-               object.compareAttribute(base, name, true);
-    };
-    // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
-    if (isPlaceholder(current) && groupsRead(current) != groupsRead(base) &&
-        groupsRead(current) >= groupsRead(object))
-        return false;
+    if (acquired(current) > acquired(base) && acquired(current) >= acquired(object)) {
+        if (groupsRead(current) >= groupsRead(object)) return false;
+        take(object, current, ACCOUNT_STATE);
+        // The next look-up reads the rest anew.
+        object.setExpireTime(wallSeconds());
+    }
+    if (groupsRead(current) != groupsRead(base) && groupsRead(current) >= groupsRead(object)) {
+        // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
+        if (isPlaceholder(current)) return false;
+        take(object, current, GROUPS);
+        object.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
+        object.erase(PN::ZORV_SYSRIGHTSACQUIRED);
+        object[PN::ZORV_PARTIALUSERINFO] = true;
+    }
     constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
     const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};
-    for (const auto names : lists) {
-        if (!hasNews(names.front())) continue;
-        for (const std::string_view name : names)
-            if (!current.copyAttribute(object, name)) object.erase(name);
-    }
+    for (const auto names : lists)
+        if (!current.compareAttribute(base, names.front(), true) &&
+            object.compareAttribute(base, names.front(), true))
+            take(object, current, names);
     return true;
 }
 

@@ -1,7 +1,10 @@
 // The helpers of the two object caches, `dcCache` and `gcCache`.
 #pragma once
 
+#include <string_view>
+
 #include "base/cache/cached_object_helper.h"
+#include "base/foundation/config_keys.h"
 
 namespace zorv {
 
@@ -70,6 +73,13 @@ private:
 // Schedules a flush of the system's name-service caches on the queue "bg-MAIN", five seconds from
 // now.
 void postReconfigSystemServices();
+
+// Whether an account may log on follows from these, so a controller's answer about them always
+// counts.
+constexpr std::string_view ACCOUNT_STATE[] = {
+    PN::AD_USERACCOUNTCONTROL, PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED,
+    PN::AD_ACCOUNTEXPIRES,     PN::AD_LOCKOUTTIME,
+    PN::AD_LOGONHOURS,         PN::AD_USERWORKSTATIONS};
 
 // Stores `object` in place of the cached copy `former` from which it was prepared; null when that
 // is unknown. Meanwhile a logon may have written into the cached copy what logons offline need:

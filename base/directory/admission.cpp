@@ -31,13 +31,6 @@ namespace {
 
 LogCategory logger("base.bind.cache");
 
-// Whether an account may log on follows from these, so a controller's answer about them always
-// counts.
-constexpr const char* ACCOUNT_STATE[] = {
-    PN::AD_USERACCOUNTCONTROL, PN::AD_MSDS_USER_ACCOUNT_CONTROL_COMPUTED,
-    PN::AD_ACCOUNTEXPIRES,     PN::AD_LOCKOUTTIME,
-    PN::AD_LOGONHOURS,         PN::AD_USERWORKSTATIONS};
-
 constexpr std::chrono::minutes WARNING_INTERVAL{1};
 
 bool isAccountOrGroup(const ADObject& object) {
@@ -188,8 +181,8 @@ bool VEDezurBinding::prepareOrKeep(ADObject& fresh, const ADObject& previous,
     }
     fresh = previous.clone();
     std::vector<std::string> renewed;
-    for (const char* name : ACCOUNT_STATE) {
-        if (!cachedAttributesCover(answer, {name})) continue;
+    for (const std::string_view name : ACCOUNT_STATE) {
+        if (!cachedAttributesCover(answer, {std::string(name)})) continue;
         if (!answer.copyAttribute(fresh, name)) fresh.erase(name);
         renewed.emplace_back(name);
     }

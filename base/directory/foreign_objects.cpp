@@ -73,8 +73,9 @@ std::string homeDomain(const ADObject& object) {
 }
 
 time_t groupsRead(const ADObject& user) {
-    return user.getUnixTime(KNOWN_GROUPS_ACQUIRED,
-                            user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0));
+    const time_t read =
+        user.getUnixTime(KNOWN_GROUPS_ACQUIRED, user.getUnixTime(PN::ZORV_MEMBERSHIPACQUIRED, 0));
+    return ObjectHelper::isFromFuture(read) ? 0 : read;
 }
 
 ADObject getForeignUser(std::string_view name, std::string_view domain, CacheOps ops) {

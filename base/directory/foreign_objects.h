@@ -22,7 +22,8 @@ std::string homeDomain(const ADObject& object);
 // because that forest is down. Absent otherwise.
 inline constexpr char KNOWN_GROUPS_ACQUIRED[] = "_KnownGroupsAcquired";
 // Returns when the directory last told the groups of the user. While the forest of a foreign user
-// is down, the list is renewed from what was known then.
+// is down, the list is renewed from what was known then. Returns 0 for a time in the future, which
+// was taken before the clock was set back.
 time_t groupsRead(const ADObject& user);
 
 // Returns a placeholder for the user `name` of `domain`, and caches it when `ops` has `store`.

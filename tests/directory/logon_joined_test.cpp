@@ -20,6 +20,7 @@
 #include "base/nameservice/unix_groups.h"
 #include "base/system/random_util.h"
 #include "base/users/account_state.h"
+#include "base/users/attribute_lists.h"
 #include "base/users/password_data.h"
 #include "base/zones/hierarchy.h"
 #include "tests/directory/sample_agent.h"
@@ -496,6 +497,49 @@ TEST_F(Logons, FollowGroupsThatNoBulkFillOfTheSameSecondReplaces) {
     });
     goOffline();
     EXPECT_FALSE(isUserAllowedLogin(findUserByName("yann"), defaultOps));
+}
+
+// The copy is fresh, so the logon writes the new groups into it without reading the account anew.
+TEST_F(Logons, BringGroupsThatNoRefreshReplaces) {
+    withAccounts("user('xena', 13157); group('gates', GLOBAL, 'xena')");
+    configure("pam.allow.groups: gates");
+    startAgent();
+    const Guid key = findUserByName("xena").guid();
+    for (const bool joins : {false, true}) {
+        SCOPED_TRACE(joins);
+        clock.advance(2h);
+        ASSERT_EQ(logOn("xena"), 0);
+        withAccounts(joins ? "join('gates', 'xena')" : "leave('gates', 'xena')");
+        clock.advance(5min);
+        std::atomic<bool> isDue{true};
+        setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
+            setShell(user, ops);
+            if (!isDue.exchange(false)) return;
+            clock.advance(3s);
+            onOtherThread([] { logOn("xena"); });
+        });
+        find(key, *getUserAttributes(), refreshOps);
+        setShellSlot().fill(setShell);
+        EXPECT_FALSE(isDue);
+        EXPECT_EQ(isUserAllowedLogin(findUserByName("xena"), defaultOps), joins);
+    }
+}
+
+TEST_F(Logons, FindADisabledAccountThatNoLaterGroupsEnable) {
+    withAccounts("user('will', 13158); group('walkers', GLOBAL, 'will')");
+    configure("pam.allow.groups: walkers");
+    startAgent();
+    const Guid key = findUserByName("will").guid();
+    clock.advance(2h);
+    const auto lookUp = [] { findUserByName("will"); };
+    interruptLookUp(lookUp, "will", clock, [&](const ADObject& user) {
+        withAccounts("change('will', 'userAccountControl', '514')");
+        const time_t read = user.getAcquired();
+        clock.setWall(read);
+        onOtherThread([] { EXPECT_NE(logOn("will"), 0); });
+        clock.setWall(read + 1);
+    });
+    EXPECT_TRUE(accountDisabled(dcCache().fetch(key)));
 }
 
 TEST_F(Logons, FindADeletedAccountThatNoLookUpRestores) {
