@@ -317,6 +317,8 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
         object.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
         object.erase(PN::ZORV_SYSRIGHTSACQUIRED);
         object[PN::ZORV_PARTIALUSERINFO] = true;
+        // Only a new preparation gives the Unix identity to a user who had no role before.
+        if (!object.hasValue(PN::ZORV_UNIXNAME)) object.setExpireTime(wallSeconds());
     }
     constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
     const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};

@@ -7,6 +7,7 @@
 #include "base/access/overrides.h"
 #include "base/access/profile_variables.h"
 #include "base/access/shell.h"
+#include "base/directory/ad_object_helper.h"
 #include "base/directory/caches.h"
 #include "base/directory/slots.h"
 #include "base/directory/thread_work.h"
@@ -567,8 +568,8 @@ TEST_F(Access, VariablesAreExpandedInProfiles) {
 
 TEST_F(Access, RolesDecideInAHierarchicalZone) {
     editZones(R"(
-for number, name in enumerate(["norole", "partial", "leaver", "boxed", "member"]):
-    add_user(name, *([] if name in ("norole", "boxed") else ["company"]))
+for number, name in enumerate(["norole", "partial", "leaver", "boxed", "member", "joiner"]):
+    add_user(name, *([] if name in ("norole", "boxed", "joiner") else ["company"]))
     home = dict(partial="/%{nosuch}", member="/%{pgroup}").get(name, "/")
     user_profile(name, name, 8000 + number, "web", home=home, gid=40004)
 STORE = "CN=SystemAuthorization,CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test"
@@ -619,6 +620,15 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
     pac.GroupSids = {findGroupByADName("Domain Users").sid()};
     updateUserFromPAC(member, pac, {.updateGroups = true}, PacStore::justUpdate, defaultOps);
     EXPECT_EQ(entryFor("member"), "");
+    // So they do when a look-up that began before the logon ends after it.
+    const ADObject joiner = findUserByADName("joiner");
+    EXPECT_FALSE(isUnixObject(joiner));
+    clock.advance(std::chrono::seconds(10));
+    pac.GroupSids = {findGroupByADName("company").sid()};
+    updateUserFromPAC(joiner.clone(), pac, {.updateGroups = true}, PacStore::justUpdate,
+                      defaultOps);
+    storePrepared(dcCache(), joiner.clone(), joiner);
+    EXPECT_TRUE(isUnixObject(findUserByADName("joiner")));
 
     // Without directory and roles, the last decisions stand and no new one is made.
     const ADObject ann = findUserByName("ann"), boxed = findUserByName("boxed");
