@@ -501,27 +501,27 @@ TEST_F(Logons, FollowGroupsThatNoBulkFillOfTheSameSecondReplaces) {
 
 // The copy is fresh, so the logon writes the new groups into it without reading the account anew.
 TEST_F(Logons, BringGroupsThatNoRefreshReplaces) {
-    withAccounts("user('xena', 13157); group('gates', GLOBAL, 'xena')");
+    withAccounts("user('ursa', 13157); group('gates', GLOBAL, 'ursa')");
     configure("pam.allow.groups: gates");
     startAgent();
-    const Guid key = findUserByName("xena").guid();
+    const Guid key = findUserByName("ursa").guid();
     for (const bool joins : {false, true}) {
         SCOPED_TRACE(joins);
         clock.advance(2h);
-        ASSERT_EQ(logOn("xena"), 0);
-        withAccounts(joins ? "join('gates', 'xena')" : "leave('gates', 'xena')");
+        ASSERT_EQ(logOn("ursa"), 0);
+        withAccounts(joins ? "join('gates', 'ursa')" : "leave('gates', 'ursa')");
         clock.advance(5min);
         std::atomic<bool> isDue{true};
         setShellSlot().fill([&](const ADObject& user, CacheOps ops) {
             setShell(user, ops);
             if (!isDue.exchange(false)) return;
             clock.advance(3s);
-            onOtherThread([] { logOn("xena"); });
+            onOtherThread([] { logOn("ursa"); });
         });
         find(key, *getUserAttributes(), refreshOps);
         setShellSlot().fill(setShell);
         EXPECT_FALSE(isDue);
-        EXPECT_EQ(isUserAllowedLogin(findUserByName("xena"), defaultOps), joins);
+        EXPECT_EQ(isUserAllowedLogin(findUserByName("ursa"), defaultOps), joins);
     }
 }
 
