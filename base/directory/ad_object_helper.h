@@ -82,9 +82,9 @@ constexpr std::string_view ACCOUNT_STATE[] = {
     PN::AD_LOGONHOURS,         PN::AD_USERWORKSTATIONS};
 
 // Stores `object` in place of the cached copy `former` from which it was prepared; null when that
-// is unknown. Meanwhile a logon may have written into the cached copy what logons offline need:
-// `object` takes it over. Stores nothing when the cache has got a later answer, which must stay, or
-// when `former` was removed from it.
+// is unknown. Another thread may have changed the cached copy meanwhile. `object` then takes over
+// what is later there: a logon's groups, what logons offline need, and the state of the account.
+// Stores nothing when the cached copy is later as a whole, or when `former` was removed.
 void storePrepared(ZorvCache& cache, const ADObject& object, const ADObject& former);
 
 // Completes a user that a bulk fill has prepared only in part ("_PartialUserInfo"), or whom the PAM
