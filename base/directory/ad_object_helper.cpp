@@ -277,13 +277,6 @@ static bool wasRefusedByOtherLists(const ADObject& user) {
            user.getString(REFUSING_LISTS_ATTRIBUTE) != pamListsDigest();
 }
 
-// All that a logon or a search tells about the user's groups.
-constexpr std::string_view GROUPS[] = {
-    PN::ZORV_GROUPSIDLIST,       PN::ZORV_MEMBERSHIPACQUIRED,
-    KNOWN_GROUPS_ACQUIRED,       PN::ZORV_UPDATEMEMBERSHIPNEEDED,
-    PN::ZORV_GROUPSIDLISTPKINIT, PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME,
-    PN::ZORV_MSPAMTGTEXPIRETIME};
-
 static void take(const ADObject& object, const ADObject& other,
                  std::span<const std::string_view> names) {
     for (const std::string_view name : names)
@@ -315,7 +308,9 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
         if (isPlaceholder(current)) return false;
         const bool areSame =
             current[PN::ZORV_GROUPSIDLIST].getValues() == object[PN::ZORV_GROUPSIDLIST].getValues();
-        take(object, current, GROUPS);
+        take(object, current, DIRECTORY_GROUPS);
+        take(object, current, SMARTCARD_GROUPS);
+        take(object, current, TIME_LIMITED_GROUPS);
         object.erase(PN::ZORV_UNIXMEMBERSHIPACQUIRED);
         object.erase(PN::ZORV_SYSRIGHTSACQUIRED);
         object[PN::ZORV_PARTIALUSERINFO] = true;

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/cache/cache_ops.h"
+#include "base/foundation/config_keys.h"
 #include "base/object/object.h"
 
 namespace zorv {
@@ -21,6 +22,13 @@ std::string homeDomain(const ADObject& object);
 // When the groups of the user's own forest were last asked for, while they stand in "_groupSidList"
 // because that forest is down. Absent otherwise.
 inline constexpr char KNOWN_GROUPS_ACQUIRED[] = "_KnownGroupsAcquired";
+// All that a logon or a search tells about the user's groups.
+constexpr std::string_view DIRECTORY_GROUPS[] = {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED,
+                                                 PN::ZORV_UPDATEMEMBERSHIPNEEDED,
+                                                 KNOWN_GROUPS_ACQUIRED};
+constexpr std::string_view SMARTCARD_GROUPS[] = {PN::ZORV_GROUPSIDLISTPKINIT,
+                                                 PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME};
+constexpr std::string_view TIME_LIMITED_GROUPS[] = {PN::ZORV_MSPAMTGTEXPIRETIME};
 // Returns when the directory last told the groups of the user. While the forest of a foreign user
 // is down, the list is renewed from what was known then. Returns 0 for a time in the future, which
 // was taken before the clock was set back.

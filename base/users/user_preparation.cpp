@@ -51,15 +51,9 @@ constexpr std::string_view PREFERENCES[] = {PN::ZORV_PWSYNC, PN::ZORV_PREFERADLO
 // A placeholder user has no directory object from which these could be read again.
 constexpr std::string_view PASSWORD_TIMES[] = {PN::ZORV_MAXPWDAGE, PN::ZORV_MAXPWDAGEDISPLAY,
                                                PN::ZORV_MINPWDAGE};
-constexpr std::string_view DIRECTORY_GROUPS[] = {PN::ZORV_GROUPSIDLIST, PN::ZORV_MEMBERSHIPACQUIRED,
-                                                 PN::ZORV_UPDATEMEMBERSHIPNEEDED,
-                                                 KNOWN_GROUPS_ACQUIRED};
 constexpr std::string_view UNIX_GROUPS[] = {PN::ZORV_PRIMARYGROUP, PN::ZORV_REQUIREDGROUPS,
                                             PN::ZORV_REQUIREDGIDS, PN::ZORV_UNIXGROUPS,
                                             PN::ZORV_UNIXGIDS,     PN::ZORV_UNIXMEMBERSHIPACQUIRED};
-constexpr std::string_view SMARTCARD_GROUPS[] = {PN::ZORV_GROUPSIDLISTPKINIT,
-                                                 PN::ZORV_GROUPSIDLISTPKINITEXPIRETIME};
-constexpr std::string_view TIME_LIMITED_GROUPS[] = {PN::ZORV_MSPAMTGTEXPIRETIME};
 
 void preserveGroupsAttr(const ADObject& fresh, const ADObject& previous, CacheOps ops) {
     copyAttrsIfAbsent(fresh, previous, SMARTCARD_GROUPS);
