@@ -306,8 +306,6 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
     if (groupsRead(current) != groupsRead(base) && groupsRead(current) >= groupsRead(object)) {
         // Behind a one-way trust, only a logon tells the groups. The next look-up decides by them.
         if (isPlaceholder(current)) return false;
-        const bool areSame =
-            current[PN::ZORV_GROUPSIDLIST].getValues() == object[PN::ZORV_GROUPSIDLIST].getValues();
         take(object, current, DIRECTORY_GROUPS);
         take(object, current, SMARTCARD_GROUPS);
         take(object, current, TIME_LIMITED_GROUPS);
@@ -315,7 +313,7 @@ static bool takeLaterNews(ZorvCache& cache, const ADObject& object, const ADObje
         object.erase(PN::ZORV_SYSRIGHTSACQUIRED);
         object[PN::ZORV_PARTIALUSERINFO] = true;
         // Only a new preparation gives the Unix identity to a user who had no role before.
-        if (!areSame && !object.hasValue(PN::ZORV_UNIXNAME)) object.setExpireTime(wallSeconds());
+        if (!object.hasValue(PN::ZORV_UNIXNAME)) object.setExpireTime(wallSeconds());
     }
     constexpr std::string_view SALT[] = {PN::ZORV_USERSALT};
     const std::span<const std::string_view> lists[] = {PASSWORD_VERIFIER, SAVED_TICKET, SALT};
