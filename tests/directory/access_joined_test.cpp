@@ -629,6 +629,23 @@ sam.add({"dn": "CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization," + STORE,
                       defaultOps);
     storePrepared(dcCache(), joiner.clone(), joiner);
     EXPECT_TRUE(isUnixObject(findUserByADName("joiner")));
+    // The logon may bring the same groups after the user himself has got a role.
+    const ADObject norole = findUserByADName("norole");
+    EXPECT_FALSE(isUnixObject(norole));
+    editZones(R"(
+role = ("CN=boxed,CN=AzRoleObjectContainer-SystemAuthorization,"
+        "CN=SystemAuthorization,CN=Authorization,CN=global,OU=Zones,DC=corp,DC=test")
+sam.modify_ldif(f"dn: {role}\nchangetype: modify\nadd: msDS-MembersForAzRole\n"
+                f"msDS-MembersForAzRole: {account('norole').dn}"))");
+    sam::loadSamAndReload({.force = true, .reloadFromAD = true});
+    clock.advance(std::chrono::seconds(10));
+    pac.GroupSids.clear();
+    for (const std::string& sid : valuesIn(norole, "_groupSidList"))
+        pac.GroupSids.push_back(SID(sid));
+    updateUserFromPAC(norole.clone(), pac, {.updateGroups = true}, PacStore::justUpdate,
+                      defaultOps);
+    storePrepared(dcCache(), norole.clone(), norole);
+    EXPECT_TRUE(isUnixObject(findUserByADName("norole")));
 
     // Without directory and roles, the last decisions stand and no new one is made.
     const ADObject ann = findUserByName("ann"), boxed = findUserByName("boxed");
