@@ -17,6 +17,7 @@
 #include "base/foundation/properties.h"
 #include "base/locate/exclusions.h"
 #include "base/locate/sites.h"
+#include "base/trusts/forest_trust_info.h"
 #include "base/trusts/ntlm_names.h"
 #include "base/trusts/trust_object.h"
 #include "base/trusts/trust_search.h"
@@ -55,6 +56,22 @@ void removeDuplicates(std::vector<DomainInfo>& entries) {
     });
 }
 
+// Whether the trust is one to the domain `name`, or to the forest that has it.
+bool leadsTo(const DomainInfo& trust, const std::string& name) {
+    const auto covers = [&](const std::string& top) {
+        return name == top || name.ends_with("." + top);
+    };
+    if (covers(trust.name)) return true;
+    if (trust.forestTrustInfo.empty()) return false;
+    try {
+        // The forest's other trees.
+        return std::ranges::any_of(TrustForestTrustInfo(trust.forestTrustInfo).suffixes(), covers,
+                                   upper);
+    } catch (const BadDataException&) {
+        return false;
+    }
+}
+
 class TrustDiscovery final {
 public:
     explicit TrustDiscovery(const DomainList& current) : m_current(current) {}
@@ -79,6 +96,7 @@ private:
     void readNtlmNames(const DomainInfo& forest);
     void addDomainsOfZonedUsers();
     void addDomainOfZonedUsers(const std::string& name);
+    bool isReachable(const std::string& name) const;
     bool isUnconfirmed(const DomainInfo& entry) const;
     bool isGone(const DomainInfo& entry) const;
     void findGoneTrusts();
@@ -108,6 +126,8 @@ private:
     // Outbound trusts that count only when a zone has users of their domain.
     std::map<std::string, DomainInfo> m_setAside;
     bool m_hasForeignOutbound = false;
+    // The trusts by which our users or hosts get to another domain.
+    std::vector<DomainInfo> m_waysOut;
 
     // The domains whose objects a search has returned, and the names for which a search or DNS
     // look-up has failed.
@@ -127,12 +147,12 @@ DiscoveredDomains TrustDiscovery::run() {
         m_toVisit.pop_front();
         if (visit(object)) m_result.entries.push_back(std::move(object.info));
     }
+    findGoneTrusts();
     if (m_hasForeignOutbound) addDomainsOfZonedUsers();
     chkNtlmDomainNames(m_result.entries);
     stopIfInterrupted();
     removeDuplicates(m_result.entries);
     if (m_result.entries.empty()) return std::move(m_result);
-    findGoneTrusts();
     carryOver();
     return std::move(m_result);
 }
@@ -147,7 +167,8 @@ void TrustDiscovery::searchOwnForest() {
     m_ownForest = readTrustObjects(objects);
     // A SID belongs to the first entry that has it, so the forest's own domains come first.
     std::ranges::stable_partition(m_ownForest, &TrustObject::isDomainObject);
-    m_sawOwnForest = gcBinding()->isAvailable();
+    // Without an open catalog, only the joined domain has answered.
+    m_sawOwnForest = openCatalog() && gcBinding()->isAvailable();
     noteAnswer(m_ownForest, m_sawOwnForest);
     for (const TrustObject& object : m_ownForest) {
         m_toVisit.push_back(object);
@@ -223,6 +244,7 @@ bool TrustDiscovery::accept(TrustVerdict verdict, const std::string& name) {
 
 bool TrustDiscovery::visitTrust(DomainInfo& trust) {
     const TrustDirection direction = trust.trustDirection;
+    if (direction != TrustDirection::inbound) m_waysOut.push_back(trust);
     if (trust.trustType == TrustType::mit) {
         trust.sid = placeholderSid();
         trust.trustDirection = TrustDirection::outbound;
@@ -334,7 +356,8 @@ void TrustDiscovery::addDomainsOfZonedUsers() {
 }
 
 void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
-    if (isTrustGone(name)) return;
+    // The domains of a forest come back with the trust to the forest.
+    if ((isTrustGone(name) || m_result.gone.contains(name)) && !isReachable(name)) return;
     const DomainInfo* before = m_current.find(name);
     if (isListed(name) || (before && isUnconfirmed(*before))) {
         LOG(logger, DEBUG, "Foreign domain already in the list: %s", name.c_str());
@@ -356,6 +379,12 @@ void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
     m_result.entries.push_back(std::move(entry));
 }
 
+// Whether any trust that exists now leads to the domain.
+bool TrustDiscovery::isReachable(const std::string& name) const {
+    return std::ranges::any_of(m_waysOut,
+                               [&](const DomainInfo& trust) { return leadsTo(trust, name); });
+}
+
 // Whether a failure has kept this run from learning what became of an entry of the current list.
 bool TrustDiscovery::isUnconfirmed(const DomainInfo& entry) const {
     if (m_isComplete) return false;
@@ -375,11 +404,14 @@ void TrustDiscovery::findGoneTrusts() {
     for (const DomainInfo& entry : m_current)
         if (isGone(entry)) m_result.gone.insert(entry.name);
     // The domains of a forest go with the trust to the forest, which was the only way to ask it.
+    const auto hasLostTrustTo = [&](const std::string& name) {
+        return std::ranges::any_of(m_current, [&](const DomainInfo& trust) {
+            return m_result.gone.contains(trust.name) && leadsTo(trust, name);
+        });
+    };
     for (const DomainInfo& entry : m_current)
         if (entry.foreign && !m_seen.contains(entry.name) && !isListed(entry.name) &&
-            std::ranges::any_of(m_result.gone, [&](const std::string& name) {
-                return entry.name.ends_with("." + name);
-            }))
+            hasLostTrustTo(entry.name) && !isReachable(entry.name))
             m_result.gone.insert(entry.name);
 }
 

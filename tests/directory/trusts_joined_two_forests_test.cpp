@@ -263,5 +263,31 @@ TEST_F(UsersOfClosedDomains, AreNotServedAfterItsTrustWasDeleted) {
     expectGone("trust deleted");
 }
 
+TEST_F(UsersOfClosedDomains, AreServedAgainWhenAOneWayTrustIsMadeAnew) {
+    const auto makeTrust = [] {
+        inDirectory(R"(sam.add({
+    'dn': 'CN=other.test,CN=System,DC=corp,DC=test', 'objectClass': 'trustedDomain',
+    'trustPartner': 'other.test', 'flatName': 'OTHER', 'trustAttributes': '8', 'trustType': '2',
+    'trustDirection': '2', 'securityIdentifier':
+    b'\1\4\0\0\0\0\0\5\x15\0\0\0\1\0\0\0\2\0\0\0\7\0\0\0'}, ['relax:0']))");
+    };
+    const auto refreshedNames = [] {
+        flushAllCaches();
+        EXPECT_TRUE(updateDomainInfoMap());
+        return domainNames();
+    };
+    editZones("user_profile('eulalia', None, 9300, foreign=True, upn='eulalia@eu.other.test')");
+    configure("dns.dc.eu.other.test: dc3.other.test");
+    makeTrust();
+    startAgent();
+    goOnline();
+    const std::vector<std::string> names = refreshedNames();
+    EXPECT_THAT(names, ElementsAre("CORP.TEST", "OTHER.TEST", "EU.OTHER.TEST"));
+    inDirectory("sam.delete('CN=other.test,CN=System,DC=corp,DC=test')");
+    EXPECT_THAT(refreshedNames(), ElementsAre("CORP.TEST"));
+    makeTrust();
+    EXPECT_EQ(refreshedNames(), names) << "its forest's other domains come back with it";
+}
+
 }  // namespace
 }  // namespace zorv
