@@ -12,12 +12,13 @@ namespace zorv {
 
 // Whatever others do meanwhile, a search finds the controllers that are there.
 TEST(DiscoveryThreads, ShareTheNetworkState) {
-    std::ofstream("/etc/hosts") << "127.0.1.1 one\n127.0.1.2 two\n";
+    std::ofstream("/etc/hosts") << "127.0.1.1 one\n127.0.1.2 two\n127.0.1.3 eu\n";
     Props().loadText(
-        "dns.dc.corp.test: one two\ndns.dc.eu.corp.test: two\n"
+        "dns.dc.corp.test: one two\ndns.dc.eu.corp.test: eu\n"
         "dc.fast.sweep.pattern: 10\ndc.deep.sweep.pattern: 10\n"
         "domain.live.cache.refresh: 0\n");
-    const TestController one("127.0.1.1"), two("127.0.1.2", {.clientSite = "There"});
+    const TestController one("127.0.1.1"), two("127.0.1.2", {.clientSite = "There"}),
+        eu("127.0.1.3", {.domain = "eu.corp.test"});
 
     const auto search = [](const char* domain, GetDCFlags flags) {
         return [=] { EXPECT_FALSE(getDCsForDomain(domain, ServiceType::ldap, flags).empty()); };

@@ -7,6 +7,7 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
 #include "base/foundation/text.h"
 #include "base/locate/network_state.h"
 #include "base/locate/probes.h"
@@ -72,6 +73,7 @@ private:
     void ping(Candidate& candidate, nanoseconds timeout) const;
     void tryServices(std::span<Candidate* const> candidates) const;
     void settle(Candidate& candidate, DCInfoPtr dc) const;
+    bool servesDomain(const DCInfo& dc) const;
 
     const std::string m_domain;
     const ServiceType m_service;
@@ -147,8 +149,20 @@ void Sweep::tryServices(std::span<Candidate* const> candidates) const {
 }
 
 void Sweep::settle(Candidate& candidate, DCInfoPtr dc) const {
-    candidate.isGood = CheckGoodService(m_service, *dc, m_writable);
+    candidate.isGood = servesDomain(*dc) && CheckGoodService(m_service, *dc, m_writable);
     candidate.dc = std::move(dc);
+}
+
+// An address may have gone to a controller of another domain, while DNS still has the old name.
+bool Sweep::servesDomain(const DCInfo& dc) const {
+    if (dc.domain == m_domain) return true;
+    if (m_service == ServiceType::gc) {
+        // It may be of any domain of the forest. Which domains that has is only known of ours.
+        const std::string forest = lower(loadSettingWithDefault("forest", ""));
+        return m_domain != forest || dc.forest == forest;
+    }
+    // One KDC may serve several realms.
+    return isMitRealmSlot()(m_domain);
 }
 
 void Sweep::rememberDead(const Candidates& candidates) const {

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "base/foundation/properties.h"
+#include "base/foundation/setting.h"
 #include "base/locate/network_state.h"
+#include "base/locate/slots.h"
 #include "base/locate/sniffing.h"
 #include "base/locate/test_controllers.h"
 
@@ -81,11 +83,28 @@ TEST_F(SweepTest, LeavesOutWhoIsOfNoUse) {
     const TestController catalog(addressOf('e'), {.flags = DS_LDAP | DS_KDC | DS_GC});
     const TestController noTickets(addressOf('f'), {}, ServiceType::kdc);
     const TestController writer(addressOf('g'));
-    EXPECT_EQ(sweep("fdeg", GETDC_FLAGS_GET_ALL), "deg");
+    const TestController other(addressOf('c'),
+                               {.flags = DS_LDAP | DS_KDC | DS_GC, .domain = "eu.corp.test"});
+    const TestController foreign(
+        addressOf('b'),
+        {.flags = DS_LDAP | DS_KDC | DS_GC, .domain = "other.test", .forest = "other.test"});
+    saveSetting("forest", "Corp.test", SettingAccess::open);
+    EXPECT_EQ(sweep("bcfdeg", GETDC_FLAGS_GET_ALL), "deg");
     EXPECT_EQ(sweep("fdeg", GETDC_FLAGS_WRITABLE), "g");
-    EXPECT_EQ(sweep("fdeg", GETDC_FLAGS_GET_ALL, ServiceType::gc), "e");
+    EXPECT_EQ(sweep("bcfdeg", GETDC_FLAGS_GET_ALL, ServiceType::gc), "ce");
     EXPECT_EQ(sweep("fdeg", GETDC_FLAGS_GET_ALL, ServiceType::ntp), "");
     EXPECT_EQ(blockedServicesText(*getDCInfo("f", Sniff::never)), " KDC");
+}
+
+TEST_F(SweepTest, FindsAKdcOfSeveralRealms) {
+    isMitRealmSlot().fill([](const std::string&) { return true; });
+    for (const char* realm : {"one.test", "two.test"})
+        EXPECT_EQ(
+            SniffList(servers("a"), realm, ServiceType::kdc, GETDC_FLAGS_NONE, Deadline::never())
+                .size(),
+            1u)
+            << realm;
+    isMitRealmSlot().fill({});
 }
 
 TEST_F(SweepTest, BelievesOnlyTheControllerItself) {

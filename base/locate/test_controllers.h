@@ -21,6 +21,7 @@ struct PingAnswer {
     std::string clientSite = "Here";
     std::string nextClosestSite{};
     std::string domain = "corp.test";
+    std::string forest = "corp.test";
     // How many pings are dropped before the first answer.
     int lost = 0;
 
@@ -30,7 +31,7 @@ struct PingAnswer {
         value.putUint32(SAM_LOGON_RESPONSE_EX);
         value.putUint32(flags);
         value.putBytes(std::string(16, 'g'));
-        const std::string forest = "corp.test", host = "dc." + domain;
+        const std::string host = "dc." + domain;
         for (const std::string& name : {forest, domain, host, std::string("CORP"),
                                         std::string("DC"), std::string(), site, clientSite})
             value.putDNSName(name);
