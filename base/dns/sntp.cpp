@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <mutex>
 
@@ -219,6 +220,8 @@ void logDrift(nanoseconds offset) {
         LOG(logger, WARN, TEXT, whole);
 }
 
+std::atomic<bool> isClockWrong = false;
+
 // The interval of `quorad.sntp.poll`. Nothing when the value is too large; the clock is then left
 // alone.
 std::optional<seconds> pollInterval() {
@@ -294,6 +297,10 @@ void setTime(const std::string& server) {
     if (!step(offset) && distance > 5s) throwSystemError("Cannot update time");
 }
 
+void reportWrongClock(std::string_view domain) {
+    if (equalNoCase(domain, loadSettingWithDefault("domain", ""))) isClockWrong = true;
+}
+
 void syncIfScheduled(std::optional<Clock::Monotonic>& last) {
     if (!Props().getBool(PN::QUORAD_SNTP_ENABLED, defaults::QUORAD_SNTP_ENABLED)) return;
     static std::mutex running;
@@ -303,8 +310,15 @@ void syncIfScheduled(std::optional<Clock::Monotonic>& last) {
         return;
     }
     const std::optional<seconds> interval = pollInterval();
-    if (!interval || (last && monotonicNow() - *last <= *interval)) return;
-    domainTimeSlot()(loadSetting("domain"));
+    if (!interval) return;
+    // Where no time server can be reached, each try takes seconds and logs a warning.
+    static bool hasFailed = false;
+    if (isClockWrong && isNtpdRunning()) isClockWrong = false;
+    const seconds wait =
+        isClockWrong ? std::min<seconds>(*interval, hasFailed ? 10min : 0min) : *interval;
+    if (last && monotonicNow() - *last < wait) return;
+    isClockWrong = false;
+    hasFailed = !domainTimeSlot()(loadSetting("domain"));
     last = monotonicNow();
 }
 

@@ -4,6 +4,7 @@
 #include <ctime>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "safe/clock.h"
 #include "safe/deadline.h"
@@ -24,7 +25,12 @@ bool isNtpdRunning();
 void setTime(const std::string& server);
 
 // Sets the clock from the joined domain when `last` is empty or older than the interval of
-// `quorad.sntp.poll`, and then updates `last`. It is meant for a timer of a long-running program.
+// `quorad.sntp.poll`, or after `reportWrongClock`, and then updates `last`. It is meant for a timer
+// of a long-running program.
 void syncIfScheduled(std::optional<Clock::Monotonic>& last);
+
+// Says that no controller of `domain` accepts this host's time. If it is the joined domain, the
+// next `syncIfScheduled` sets the clock at once, unless another time client keeps it.
+void reportWrongClock(std::string_view domain);
 
 }  // namespace zorv

@@ -286,6 +286,18 @@ TEST_F(Sntp, SynchronizesWhenDue) {
     syncIfScheduled(last);
     syncIfScheduled(last);
     EXPECT_THAT(domains, ElementsAre("a.test"));
+    for (const bool isKept : {false, true}) {
+        WrongClock clock;
+        clock.isKept = isKept;
+        domains.clear();
+        reportWrongClock("other.test");
+        syncIfScheduled(last);
+        EXPECT_EQ(domains.size(), 0U);
+        reportWrongClock("A.TEST");
+        syncIfScheduled(last);
+        syncIfScheduled(last);
+        EXPECT_EQ(domains.size(), !isKept) << "another time client keeps the clock: " << isKept;
+    }
 
     const struct {
         const char* poll;
@@ -303,7 +315,18 @@ TEST_F(Sntp, SynchronizesWhenDue) {
         syncIfScheduled(last);
         EXPECT_EQ(domains.size(), c.due) << c.poll << " " << c.since.count();
     }
-    Props().loadText("quorad.sntp.poll:\nquorad.sntp.enabled: No\n");
+    Props().loadText("quorad.sntp.poll:\n");
+    // Where time servers are blocked, reports don't lead to a warning each minute.
+    int tries = 0;
+    domainTimeSlot().fill([&](const std::string&) { return ++tries == 0; });
+    const WrongClock clock;
+    for (const auto& [since, expected] : {std::pair{0s, 1}, {60s, 1}, {601s, 2}}) {
+        last = monotonicNow() - since;
+        reportWrongClock("a.test");
+        syncIfScheduled(last);
+        EXPECT_EQ(tries, expected) << since.count();
+    }
+    Props().loadText("quorad.sntp.enabled: No\n");
     last.reset();
     syncIfScheduled(last);
     EXPECT_FALSE(last);

@@ -1,7 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
+#include <string>
 
+#include "base/dns/slots.h"
+#include "base/dns/sntp.h"
 #include "safe/clock.h"
 
 namespace zorv {
@@ -14,6 +18,8 @@ public:
 
     Monotonic monotonic() const override { return Clock::monotonic() + m_shift.load(); }
     Wall wall() const override { return Clock::wall() + m_shift.load() + m_wallShift.load(); }
+    // No time client keeps this host's clock.
+    int adjust(timex& query) override { return query.modes ? Clock::adjust(query) : TIME_ERROR; }
 
     // Lets that much time pass, on both the monotonic and the wall clock.
     void advance(std::chrono::seconds length) { m_shift = m_shift.load() + length; }
@@ -27,5 +33,16 @@ private:
     std::atomic<std::chrono::nanoseconds> m_shift{};
     std::atomic<std::chrono::nanoseconds> m_wallShift{};
 };
+
+// Whether the next `syncIfScheduled` would set the clock, though the last one was just now.
+inline bool isTimeWanted() {
+    ShiftedClock clock;
+    bool isWanted = false;
+    domainTimeSlot().fill([&](const std::string&) { return isWanted = true; });
+    std::optional<Clock::Monotonic> last = monotonicNow();
+    syncIfScheduled(last);
+    domainTimeSlot().fill({});
+    return isWanted;
+}
 
 }  // namespace zorv

@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/dns/sntp.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/text.h"
@@ -25,6 +26,7 @@ constexpr int MOST_CONTROLLERS = 3;
 // asked for.
 thread_local std::vector<std::string> addressed;
 thread_local KdcService addressedService = KdcService::kdc;
+thread_local std::string addressedRealm;
 
 // The controllers that `withKdcFailover` no longer sends the request to.
 struct GivenUp {
@@ -46,6 +48,7 @@ std::optional<std::vector<KdcServer>> locate(const std::string& realm, KdcServic
         if (servers->empty() && givenUp && givenUp->hasOtherTime)
             *servers = locateOtherKdcSlot()(realm, givenUp->names);
         addressedService = service;
+        addressedRealm = realm;
         for (const KdcServer& server : *servers)
             if (!server.name.empty()) addressed.push_back(server.name);
         return servers;
@@ -68,6 +71,7 @@ krb5_error_code askForOtherTime(const std::function<krb5_error_code()>& request,
     givenUp->names.insert(givenUp->names.end(), refusing.begin(), refusing.end());
     givenUp->hasOtherTime = true;
     const krb5_error_code code = request();
+    if (isClockError(code)) reportWrongClock(addressedRealm);
     if (isUnanswered(code)) reportUnreachableKdcs();
     if (isUnanswered(code) || code == KRB5_REALM_CANT_RESOLVE) return refusal;
     if (code) return code;

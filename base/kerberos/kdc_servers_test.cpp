@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <krb5.h>
 
+#include "base/dns/test_clock.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/files.h"
+#include "base/foundation/setting.h"
 
 namespace zorv {
 namespace {
@@ -48,6 +50,7 @@ TEST_F(KdcServers, AreMissed) {
 }
 
 TEST_F(KdcServers, AreReportedForTheirClockOnlyWhenAnotherAcceptsOurs) {
+    saveSetting("domain", "corp.test", SettingAccess::open);
     const krb5_error_code skewed = KRB5KRB_AP_ERR_SKEW;
     const struct {
         const char* name;
@@ -82,6 +85,7 @@ TEST_F(KdcServers, AreReportedForTheirClockOnlyWhenAnotherAcceptsOurs) {
             });
             EXPECT_EQ(result, hasOther ? c.result : skewed) << c.name;
             EXPECT_EQ(reported, hasOther ? c.reported : std::vector<std::string>()) << c.name;
+            EXPECT_EQ(isTimeWanted(), hasOther && c.other == skewed) << c.name;
         }
     }
     locateOtherKdcSlot().fill({});

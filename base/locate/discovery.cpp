@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "base/dns/sntp.h"
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
@@ -251,6 +252,18 @@ void saveDC(const std::string& domain, ServiceType service, GetDCFlags flags,
     saveToKset("domaincontroller", reader.empty() ? dcs.front()->name : reader);
 }
 
+// Whether DNS lists a single controller for the whole domain. A domain's only global catalog may
+// have others beside it.
+bool isOnlyController(const std::string& domain, ServiceType service) {
+    if (service == ServiceType::gc) return false;
+    try {
+        const auto servers = PropLookup(service, domain, /*site=*/{}, Deadline::after(seconds(1)));
+        return servers && servers->size() == 1;
+    } catch (const ZORVException&) {
+        return false;
+    }
+}
+
 // Those of the `servers` that count as dead, but are back. One look-up may ask for them 20 times,
 // and must not wait each time for one that is silent or hangs.
 LiveServers findRevived(ServerList servers, const std::string& domain, ServiceType service,
@@ -309,10 +322,18 @@ ServerList getOtherDC(std::string_view domain, ServiceType service,
     std::erase_if(others, [&](const ServerEntry& server) {
         return listContains(tried, server.name, Case::ignored);
     });
+    // Nobody contradicts a domain's only controller, so its time counts.
+    if (others.empty() && tried.size() == 1 && isOnlyController(lower(domain), service))
+        reportWrongClock(domain);
     // One group that is pinged side by side.
     if (others.size() > SIDE_BY_SIDE) others.resize(SIDE_BY_SIDE);
     LiveServers found = SniffList(others, lower(domain), service, flags, Deadline::never());
     if (found.empty()) found = findRevived(std::move(others), lower(domain), service, flags);
+    // A renamed controller may still have its former name in DNS.
+    std::erase_if(found, [&](const LiveServer& live) {
+        return std::ranges::any_of(
+            tried, [&](const auto& name) { return whereToFind(name) == live.dc->address; });
+    });
     if (found.empty()) return {};
     return {std::move(found.front().server)};
 }

@@ -47,8 +47,10 @@ ServerList getDCsForDomain(std::string_view domain, ServiceType service,
                            GetDCFlags flags = GETDC_FLAGS_NONE,
                            Deadline deadline = Deadline::never(), bool preferSystemCopy = false);
 
-// The best controller of any site that is not named in `tried`; empty when none answers. It asks
-// few controllers, however large the domain is, and leaves the favorites alone.
+// The best controller of any site that is not named in `tried`; empty when none answers. It is
+// meant for when a controller refuses this host's time, and says so with `reportWrongClock` if the
+// domain has only one. It asks few controllers, however large the domain is, and leaves the
+// favorites alone.
 ServerList getOtherDC(std::string_view domain, ServiceType service,
                       const std::vector<std::string>& tried, GetDCFlags flags = GETDC_FLAGS_NONE);
 

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/dns/servers.h"
+#include "base/dns/test_clock.h"
 #include "base/dns/test_server.h"
 #include "base/foundation/properties.h"
 #include "base/foundation/setting.h"
@@ -31,7 +32,8 @@ protected:
     static void SetUpTestSuite() {
         std::ofstream("/etc/resolv.conf") << "nameserver 127.0.0.53\n";
         std::ofstream("/etc/hosts") << "127.0.1.1 here\n127.0.1.2 near\n127.0.1.3 far\n"
-                                       "127.0.1.4 dead\n127.0.1.5 catalog\n";
+                                       "127.0.1.4 dead\n127.0.1.5 catalog\n"
+                                       "127.0.1.3 former-name-of-far\n";
         Props().loadText(
             "dns.sweep.pattern: u1\ndc.penalty.time: 0\ndc.fast.sweep.pattern: 5\n"
             "dc.deep.sweep.pattern: 5\n");
@@ -247,6 +249,28 @@ TEST_F(DiscoveryTest, AsksAgainForAKdcWhenAllAreTakenForDead) {
     ASSERT_EQ(locateKdc("CORP.TEST", KdcService::kdc).size(), 1u);
     reportFailure("far");
     EXPECT_EQ(locateKdc("CORP.TEST", KdcService::kdc).size(), 1u);
+}
+
+TEST_F(DiscoveryTest, BelievesTheTimeOfTheOnlyController) {
+    saveSetting("dc.corp.test", "far", SettingAccess::open);
+    const auto isBelieved = [&](std::vector<std::string> known, const char* domain = "corp.test") {
+        services = {{"_kerberos._tcp." + std::string(domain), std::move(known)}};
+        flushDnsServers();
+        EXPECT_THAT(getOtherDC(domain, ServiceType::kdc, {"far"}), IsEmpty());
+        return isTimeWanted();
+    };
+    EXPECT_FALSE(isBelieved({"far", "dead"})) << "the other one is only down";
+    EXPECT_FALSE(isBelieved({"far"}, "other.test"));
+    EXPECT_TRUE(isBelieved({"far"}));
+    services = {{"_kerberos._tcp.Here._sites.corp.test", {"far"}}};
+    saveSetting("site", "Here", SettingAccess::open);
+    flushDnsServers();
+    getOtherDC("corp.test", ServiceType::kdc, {"far"});
+    EXPECT_FALSE(isTimeWanted()) << "other sites may have others";
+    services = {{"_kerberos._tcp.corp.test", {"far", "former-name-of-far"}}};
+    flushDnsServers();
+    getDCInfo("far", Sniff::ifNeeded);
+    EXPECT_THAT(getOtherDC("corp.test", ServiceType::kdc, {"far"}), IsEmpty());
 }
 
 }  // namespace

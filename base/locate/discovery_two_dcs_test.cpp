@@ -172,9 +172,9 @@ TEST_F(DiscoveryInDomain, RefreshesASilentDomainWithOneSearch) {
     const auto pings = [] {
         return outputOf("nft reset counter ip silence pings | grep -o 'packets [0-9]*'");
     };
-    EXPECT_TRUE(getDCsForDomain("corp.test", ServiceType::ldap,
-                                GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET |
-                                    GETDC_FLAGS_DEEP_SWEEP)
+    EXPECT_TRUE(getDCsForDomain(
+                    "corp.test", ServiceType::ldap,
+                    GETDC_FLAGS_DONT_READ_CACHE | GETDC_FLAGS_IGNORE_KSET | GETDC_FLAGS_DEEP_SWEEP)
                     .empty());
     const std::string ofOneSearch = pings();
     refresh();
