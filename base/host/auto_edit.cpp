@@ -5,6 +5,7 @@
 #include "base/foundation/config_defaults.h"
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
+#include "base/foundation/files.h"
 #include "base/foundation/logger.h"
 #include "base/foundation/properties.h"
 #include "base/host/config_scripts.h"
@@ -13,6 +14,7 @@
 #include "base/host/nss_config.h"
 #include "base/host/pam_config.h"
 #include "base/host/pam_layout.h"
+#include "base/kerberos/krb5_conf.h"
 #include "base/kerberos/profile.h"
 
 namespace zorv {
@@ -91,7 +93,17 @@ Arguments pamScriptArguments() {
 
 int restoreKrb5Conf() {
     if (!Props().getBool(PN::QUORAD_KRB5_AUTOEDIT, defaults::QUORAD_KRB5_AUTOEDIT)) return 0;
-    return restoreBackupFile(krb5ConfPath() + std::string(BACKUP_SUFFIX));
+    const std::string path = krb5ConfPath(), backup = path + std::string(BACKUP_SUFFIX);
+    try {
+        // The backup lacks what others have added to the file since the join.
+        if (isBackupFile(backup) && krb5ConfExists())
+            replaceSystemFile(path + ".1", readFile(path), path);
+    } catch (const SystemException& e) {
+        LOG(logger, ERROR, "Not restoring %s, since its present version can't be kept: %s",
+            path.c_str(), e.what());
+        return -1;
+    }
+    return restoreBackupFile(backup);
 }
 
 int restoreNscdByScript() {

@@ -139,9 +139,12 @@ TEST_F(AutoEdit, RestoresTheKrb5ConfThatTheAgentWrites) {
     Props().setProperty("quorad.krb5.conf.file", "/tmp/krb5.conf");
     writeFile("/tmp/krb5.conf", "# before the join\n");
     updateKrb5Conf({.hostName = "host1.corp.test", .domain = "corp.test"});
-    EXPECT_THAT(readFile("/tmp/krb5.conf"), HasSubstr("CORP.TEST"));
+    const std::string edited = readFile("/tmp/krb5.conf");
+    EXPECT_THAT(edited, HasSubstr("CORP.TEST"));
+    writeFile("/tmp/krb5.conf", edited + "# by hand\n");
     EXPECT_EQ(restoreConfig(), 0);
     EXPECT_EQ(readFile("/tmp/krb5.conf"), "# before the join\n");
+    EXPECT_EQ(readFile("/tmp/krb5.conf.1"), edited + "# by hand\n");
     Props().deleteProperty("quorad.krb5.conf.file");
 }
 
