@@ -157,9 +157,7 @@ void logList(const std::string& key, const ValueList& items) {
 }  // namespace
 
 ValueList readValueListFile(std::string_view text) {
-    // Editors of other systems put a mark there, which would hide the first item.
-    if (constexpr std::string_view MARK = "\xEF\xBB\xBF"; text.starts_with(MARK))
-        text.remove_prefix(MARK.size());
+    if (text.starts_with(BYTE_ORDER_MARK)) text.remove_prefix(BYTE_ORDER_MARK.size());
     ValueList items;
     for (const std::string& line : splitChar(text, '\n')) {
         const std::string item = trim(line);

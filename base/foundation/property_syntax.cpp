@@ -20,8 +20,10 @@ bool isSpace(char c) { return IsSpaceChar(static_cast<unsigned char>(c)); }
 
 std::string_view takePhysicalLine(std::string_view& text) {
     const size_t end = text.find('\n');
-    const std::string_view line = text.substr(0, end);
+    std::string_view line = text.substr(0, end);
     text.remove_prefix(end == text.npos ? text.size() : end + 1);
+    if (line.starts_with(BYTE_ORDER_MARK)) line.remove_prefix(BYTE_ORDER_MARK.size());
+    if (line.ends_with('\r')) line.remove_suffix(1);
     return line;
 }
 
@@ -225,10 +227,17 @@ std::vector<std::string> splitValueList(std::string_view fileForm) {
         if (isSeparator(fileForm[i])) continue;
         const size_t start = i;
         QuoteState quotes;
-        while (i < fileForm.size() &&
-               (quotes.isEscaped() || quotes.isQuoted() || !isSeparator(fileForm[i])))
-            quotes.pass(fileForm[i++]);
-        items.push_back(plainValue(fileForm.substr(start, i - start)));
+        std::string item;
+        for (; i < fileForm.size(); ++i) {
+            const bool isPlain = !quotes.isEscaped() && !quotes.isQuoted();
+            if (isPlain && isSeparator(fileForm[i])) break;
+            if (isPlain && i > start && fileForm[i] == '\'')
+                item += '\\';
+            else
+                quotes.pass(fileForm[i]);
+            item += fileForm[i];
+        }
+        items.push_back(plainValue(item));
     }
     return items;
 }

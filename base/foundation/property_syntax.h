@@ -11,6 +11,9 @@
 
 namespace zorv {
 
+// Some editors put this mark at the start of a file.
+inline constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+
 // Tracks open quotes and backslashes while a text is passed to it character by character.
 class QuoteState final {
 public:
@@ -54,6 +57,7 @@ inline std::string plainValue(std::string_view fileForm) {
 }
 
 // Splits a list into its items at white space and commas that are neither quoted nor escaped.
+// Within an item, as in o'brien, a single quote is an ordinary character.
 std::vector<std::string> splitValueList(std::string_view fileForm);
 
 // What loading does with the `$NAME` references in a value.

@@ -76,6 +76,11 @@ TEST(PropertySyntax, JoinsContinuedLines) {
     EXPECT_EQ(getLine(text), "last\\");
     EXPECT_TRUE(text.empty());
 
+    text =
+        "\xEF\xBB\xBF"
+        "a: one \\\r\n   two\r\n";
+    EXPECT_EQ(getLine(text), "a: one     two");
+
     text = "# a: 1 \\\n#  2\nb";
     EXPECT_EQ(getLine(text, true), "# a: 1    2");
     EXPECT_EQ(text, "b");
@@ -86,6 +91,8 @@ TEST(PropertySyntax, SplitsLists) {
     EXPECT_THAT(splitValueList("\"x y\",z"), ElementsAre("x y", "z"));
     EXPECT_THAT(splitValueList("a\\,b \"\" 'c, d'"), ElementsAre("a,b", "", "c, d"));
     EXPECT_THAT(splitValueList("a \"b, c"), ElementsAre("a", "\"b, c"));
+    EXPECT_THAT(splitValueList("o'b, o\\'c, 'd e' o'f\\ g"),
+                ElementsAre("o'b", "o'c", "d e", "o'f g"));
     EXPECT_THAT(splitValueList(" ,, "), IsEmpty());
 }
 

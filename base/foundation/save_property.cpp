@@ -47,7 +47,9 @@ void appendCommentedOut(std::string& result, std::string_view lines) {
 void endLogicalLine(std::string& text) {
     if (text.empty()) return;
     if (!text.ends_with('\n')) text += '\n';
-    if (isEscaped(std::string_view(text).substr(0, text.size() - 1))) text += '\n';
+    std::string_view lastLine(text);
+    lastLine.remove_suffix(lastLine.ends_with("\r\n") ? 2 : 1);
+    if (isEscaped(lastLine)) text += '\n';
 }
 
 // `lines` has the new line of each changed key; an empty one for a key that is gone.

@@ -126,7 +126,8 @@ TEST_F(SavePropertyTest, LeavesTheFileWhenItCannotSave) {
 }
 
 TEST_F(SavePropertyTest, AppendsNothingToALastLineThatEndsWithABackslash) {
-    for (const char* text : {"users: ann \\\n  bob \\\n", "users: ann bob \\"}) {
+    for (const char* text :
+         {"users: ann \\\n  bob \\\n", "users: ann bob \\", "users: ann bob \\\r\n"}) {
         start(text);
         properties.setProperty("added", "1");
         Properties again;
