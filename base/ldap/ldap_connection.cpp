@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 #include <vector>
 
 #include "base/foundation/exception.h"
@@ -92,11 +93,19 @@ LdapConnection::SearchEnd LdapConnection::search(const SearchRequest& request, n
                                controls, nullptr, &timeLimit, request.sizeLimit, &id);
     if (code != LDAP_SUCCESS) return {code, "search", nullptr};
 
-    for (;;) {
-        const LdapMessage message = receive(id, LDAP_MSG_ONE, Deadline::after(timeout), code);
+    // Before the bind nobody knows who answers, and an answer could go on for ever.
+    const bool isOneObject = request.scope == Scope::base;
+    const Deadline end = Deadline::after(timeout);
+    for (bool hasEntry = false;;) {
+        const LdapMessage message =
+            receive(id, LDAP_MSG_ONE, isOneObject ? end : Deadline::after(timeout), code);
         if (!message) return {code, code == LDAP_TIMEOUT ? "time out" : "search result", nullptr};
         switch (const int type = ldap_msgtype(message.get())) {
             case LDAP_RES_SEARCH_ENTRY:
+                if (isOneObject && std::exchange(hasEntry, true)) {
+                    ldap_abandon_ext(handle(), id, nullptr, nullptr);
+                    return {LDAP_DECODING_ERROR, "several entries for one object", nullptr};
+                }
                 try {
                     LdapEntry entry(handle(), message.get());
                     read(entry);
@@ -106,7 +115,9 @@ LdapConnection::SearchEnd LdapConnection::search(const SearchRequest& request, n
                 }
                 break;
             case LDAP_RES_SEARCH_REFERENCE:
-                break;
+                if (!isOneObject || !end.hasPassed()) break;
+                ldap_abandon_ext(handle(), id, nullptr, nullptr);
+                return {LDAP_TIMEOUT, "time out", nullptr};
             case LDAP_RES_SEARCH_RESULT: {
                 LDAPControl** received = nullptr;
                 const int parsed = ldap_parse_result(handle(), message.get(), &code, nullptr,

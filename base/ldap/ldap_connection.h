@@ -48,7 +48,7 @@ public:
         LdapControls controls;
     };
     // Runs a search and calls `read` for each entry as it arrives. `timeout` limits the wait for
-    // each entry.
+    // each entry, and for the whole answer when the search is for one object.
     SearchEnd search(const SearchRequest& request, std::chrono::nanoseconds timeout,
                      LDAPControl** controls, const std::function<void(LdapEntry&)>& read);
 

@@ -121,6 +121,9 @@ LDAP* LdapSocket::createHandle() {
     Sockbuf* buffer = nullptr;
     ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer);
     ber_sockbuf_add_io(buffer, &Layer::functions, LBER_SBIOD_LEVEL_PROVIDER, this);
+    // The library takes the room for a message as it comes. No entry is that long.
+    ber_len_t longest = 64 << 20;
+    ber_sockbuf_ctrl(buffer, LBER_SB_OPT_SET_MAX_INCOMING, &longest);
     return handle;
 }
 

@@ -312,6 +312,29 @@ TEST(LdapTrouble, SearchesWithTheConnectionsControlsAndBase) {
     }
 }
 
+// Whoever answers in a controller's place could hold a look-up for ever.
+TEST(LdapTrouble, AnAnswerAboutOneObjectComesToAnEnd) {
+    const struct {
+        char type;
+        int code;
+    } cases[] = {{LDAP_RES_SEARCH_ENTRY, LDAP_DECODING_ERROR},
+                 {LDAP_RES_SEARCH_REFERENCE, LDAP_TIMEOUT}};
+    for (const auto& c : cases) {
+        ScriptedDirectory server([&](std::string_view, char id) {
+            const std::string message = c.type == LDAP_RES_SEARCH_ENTRY
+                                            ? ber::entry(id, DN, {})
+                                            : ber::message(id, ber::item(c.type, ber::text("x")));
+            return Reply{.pieces = {1000, message}, .isEndless = true};
+        });
+        try {
+            connect(LIMIT)->fetch({});
+            ADD_FAILURE();
+        } catch (const LDAPException& e) {
+            EXPECT_EQ(e.rc(), c.code) << e.what();
+        }
+    }
+}
+
 // The pages before were right, but they are not the answer.
 TEST(LdapTrouble, AnAnswerCutShortIsAnError) {
     const std::string more = ber::item(

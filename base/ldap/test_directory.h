@@ -72,6 +72,8 @@ public:
         // The bytes to send, piece by piece. Over UDP each piece is one datagram.
         std::vector<std::string> pieces;
         bool hangUp = false;
+        // Whether the pieces are sent again and again until the client hangs up.
+        bool isEndless = false;
     };
     // Gets a request and its message id, and returns the reply. Runs on the server's thread.
     using Script = std::function<Reply(std::string_view request, char id)>;
@@ -135,8 +137,12 @@ private:
                 std::string request;
                 while (!hungUp && !(request = takeRequest(received)).empty()) {
                     const Reply reply = replyTo(request);
-                    for (const std::string& piece : reply.pieces)
-                        send(client, piece.data(), piece.size(), MSG_NOSIGNAL);
+                    bool goesOn;
+                    do {
+                        goesOn = reply.isEndless;
+                        for (const std::string& piece : reply.pieces)
+                            goesOn &= send(client, piece.data(), piece.size(), MSG_NOSIGNAL) > 0;
+                    } while (goesOn);
                     hungUp = reply.hangUp;
                 }
             }
