@@ -46,9 +46,11 @@ constexpr char ASSIGNED_USERS_ATTRIBUTE[] = "_assignedUsers";
 // Set in each marker that has the attribute above, which may be empty. Markers of earlier versions
 // lack it. Their builds may have used the former DNs of moved users, and wrote no GUIDs of users.
 constexpr char KNOWS_ASSIGNED_USERS[] = "_knowsGuidsOfAssignedUsers";
+// The attribute of the marker object that names the groups with roles.
+constexpr char ASSIGNED_GROUPS_ATTRIBUTE[] = "_assignedGroups";
 
-// The attribute of the marker object that names users who were deleted while they had roles of
-// their own. A user who is restored has them again, which no store tells.
+// The attribute of the marker object that names users and groups that were deleted while they had
+// roles of their own. Whoever is restored has them again, which no store tells.
 constexpr char DELETED_USERS_ATTRIBUTE[] = "_deletedUsers";
 // How many of them are remembered, the latest ones first. They cost each load one search.
 constexpr size_t MOST_DELETED_USERS = 100;
@@ -209,7 +211,8 @@ private:
     // Takes the extended DNs of the users who have roles of their own now.
     std::vector<std::string> deletedUsers(const std::vector<std::string>& assigned) const {
         std::vector<std::string> missing = lastUsers(ASSIGNED_USERS_ATTRIBUTE);
-        std::ranges::copy(lastUsers(DELETED_USERS_ATTRIBUTE), std::back_inserter(missing));
+        for (const char* attribute : {ASSIGNED_GROUPS_ATTRIBUTE, DELETED_USERS_ATTRIBUTE})
+            std::ranges::copy(lastUsers(attribute), std::back_inserter(missing));
         const auto leaveOut = [&](const std::vector<std::string>& users) {
             std::set<Guid> known;
             for (const std::string& user : users) known.insert(Guid::fromExtendedDN(user));
@@ -275,7 +278,9 @@ private:
             if (m_lastMarker.getBool(KNOWS_ASSIGNED_USERS, false) && whereAre(before) == before &&
                 whereAre(lastUsers(DELETED_USERS_ATTRIBUTE)).empty())
                 return;
-            LOG(logger, DEBUG, "A user with a role was moved, renamed, deleted or restored");
+            LOG(logger, DEBUG,
+                "A user with a role was moved, renamed, deleted or restored, or such a group was "
+                "restored");
             m_rebuild = m_fromAD = true;
         } catch (const ZORVException& e) {
             LOG(logger, INFO, "Can't look for users with roles who were moved: %s", e.what());
@@ -309,6 +314,7 @@ private:
                           std::to_string(m_lacksMembersSince.value_or(wallSeconds())));
         const std::vector<std::string> assigned = whereAre(loader.assignedUsers());
         marker[ASSIGNED_USERS_ATTRIBUTE] = assigned;
+        marker[ASSIGNED_GROUPS_ATTRIBUTE] = loader.assignedGroups();
         marker[DELETED_USERS_ATTRIBUTE] = deletedUsers(assigned);
         marker[KNOWS_ASSIGNED_USERS] = true;
         cache.setData(STORE_TIMES_KEY, timesToText(timesOf(m_stores)));

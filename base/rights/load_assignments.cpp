@@ -237,6 +237,7 @@ std::optional<std::string> SamLoader::groupSid(const std::string& member, const 
     // A group that this host may not read, or whose domain is not the host's own, doesn't stop the
     // build.
     const bool isForeign = isForeignKey(key);
+    if (!isForeign && member.starts_with("<GUID=")) m_assignedGroups.push_back(member);
     bool lacksMembers = false;
     ADObject group = nullptr;
     try {

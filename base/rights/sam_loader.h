@@ -35,6 +35,8 @@ public:
     bool lacksMembers() const { return m_lacksMembers; }
     // Returns the extended DNs of the directory users who have assignments of their own.
     const std::vector<std::string>& assignedUsers() const { return m_assignedUsers; }
+    // Returns the extended DNs of the groups that assignments name.
+    const std::vector<std::string>& assignedGroups() const { return m_assignedGroups; }
 
 private:
     struct Right {
@@ -102,6 +104,7 @@ private:
     bool m_skipped = false;
     bool m_lacksMembers = false;
     std::vector<std::string> m_assignedUsers;
+    std::vector<std::string> m_assignedGroups;
 };
 
 }  // namespace zorv::sam

@@ -278,17 +278,20 @@ TEST_F(Rights, FollowMovedUsersAndTheHostsOwnGroups) {
     editZones(R"(sam.rename(find("user0010"), "CN=user0010,OU=People,DC=corp,DC=test"))");
 }
 
-TEST_F(Rights, GoWithADeletedUserAndComeBackWithTheRestoredOne) {
+TEST_F(Rights, GoWithADeletedAccountAndComeBackWithTheRestoredOne) {
     editZones(STORES + std::string(R"(
 add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="kim")
-assign("web", "of kim", "role-ssh", "ptype=u", ["kim"]))"));
+group("crew", ["user0016"])
+assign("web", "of kim", "role-ssh", "ptype=u", ["kim"])
+assign("web", "of the crew", "role-ssh", "ptype=g", ["crew"]))"));
     startAgent("web");
     ASSERT_TRUE(mayUseSsh("kim"));
-    const auto loadAfter = [&](const char* change) {
+    ASSERT_TRUE(PamAppOk(userWithGroups("user0016"), "sshd"));
+    const auto loadAfter = [&](const std::string& change) {
         editZones(change);
         m_clock.advance(std::chrono::seconds(10));
-        EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
-        EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
+        EXPECT_EQ(loadSamAndReload(), LoadResult::installed) << change;
+        EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded) << change;
     };
     // Until the next load, the file still has the leaver's role.
     editZones(R"(
@@ -297,14 +300,22 @@ add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="newcomer"))");
     EXPECT_FALSE(PamAppOk(findUserByADName("newcomer"), "sshd"));
     loadAfter(R"(sam.delete(find("newcomer")))");
     EXPECT_FALSE(mayUseSsh("kim")) << "a newcomer of that name would get the role";
+    loadAfter(R"(sam.delete(find("crew")); touch("web", "asg"))");
+    EXPECT_FALSE(PamAppOk(userWithGroups("user0016"), "sshd"));
     // With its recycle bin, a domain restores the links too.
-    loadAfter(R"py(
-deleted = sam.search(expression="(sAMAccountName=kim)", controls=["show_deleted:1"])[0].dn
-sam.modify_ldif(f"dn: {deleted}\nchangetype: modify\ndelete: isDeleted\n-\n"
-                "replace: distinguishedName\ndistinguishedName: CN=kim,OU=People,DC=corp,DC=test",
-                ["show_deleted:1"])
-replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))py");
+    const std::string restore = R"py(
+def restore(name, assignment):
+    deleted = sam.search(expression=f"(sAMAccountName={name})", controls=["show_deleted:1"])[0].dn
+    sam.modify_ldif(f"dn: {deleted}\nchangetype: modify\ndelete: isDeleted\n-\n"
+                    f"replace: distinguishedName\ndistinguishedName: CN={name},OU=People,DC=corp,DC=test",
+                    ["show_deleted:1"])
+    replace(defined(assignment), "msDS-MembersForAzRole", find(name))
+)py";
+    loadAfter(restore + R"(restore("kim", "of kim"))");
     EXPECT_TRUE(mayUseSsh("kim"));
+    loadAfter(restore + R"(restore("crew", "of the crew")
+replace(find("crew"), "member", find("user0016")))");
+    EXPECT_TRUE(PamAppOk(userWithGroups("user0016"), "sshd"));
     // An account that is made anew has the role as soon as it is loaded.
     ASSERT_TRUE(PamAppOk(findUserByADName("kim"), "sshd"));
     loadAfter(R"(
@@ -312,7 +323,7 @@ sam.delete(find("kim"))
 add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="kim")
 replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))");
     EXPECT_TRUE(PamAppOk(findUserByADName("kim"), "sshd")) << "the former account is cached";
-    editZones(R"(remove(find("kim")))");
+    editZones(R"(remove(find("kim")); remove(find("crew")))");
 }
 
 TEST_F(Rights, StayWithAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
@@ -539,6 +550,10 @@ TEST_F(Rights, AreRebuiltWhenTheirFileIsUnfit) {
         EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
         EXPECT_FALSE(fs::exists(request));
     }
+    // Files of earlier versions don't tell from which containers they were built.
+    execute("delete from velmora_sam_db_data where key = 'containers'");
+    EXPECT_EQ(loadSamAndReload(), LoadResult::installed);
+    EXPECT_EQ(loadSamAndReload(), LoadResult::notNeeded);
 
     goOffline();
     execute(
