@@ -65,6 +65,8 @@ struct Installed {
     int64_t buildTime;
     // Since when the members of a group have been missing, if they are.
     std::optional<int64_t> lacksMembersSince;
+    // From XR_CACHE_CONTAINERS_KEY. Builds of earlier versions lack it.
+    std::optional<std::string> containers;
 
     bool isDueForMembers() const {
         if (!lacksMembersSince) return false;
@@ -83,7 +85,8 @@ std::optional<Installed> readInstalled() {
             return std::nullopt;
         const auto since = cache->getData(XR_CACHE_LACKS_MEMBERS_KEY);
         return Installed{cache->getData(STORE_TIMES_KEY).value_or(""), cache->getDBTimeFromCache(),
-                         since ? std::optional(stringToInt64(*since)) : std::nullopt};
+                         since ? std::optional(stringToInt64(*since)) : std::nullopt,
+                         cache->getData(XR_CACHE_CONTAINERS_KEY)};
     } catch (const Sqlite::DBException&) {
         return std::nullopt;
     }
@@ -183,9 +186,12 @@ public:
                 getStoreBinding(zone.zoneDN)->unexpectedDisconnectCheck();
         if (lacksParentZone()) refuseToLoseParentZone(installed ? installed->storeTimes : "");
         m_storesChanged = !installed || installed->storeTimes != timesToText(timesOf(m_stores));
-        if (installed) m_lacksMembersSince = installed->lacksMembersSince;
-        m_rebuild =
-            m_rebuild || m_storesChanged || installed->isDueForMembers() || isRequestedByFile();
+        if (installed) {
+            m_lacksMembersSince = installed->lacksMembersSince;
+            m_lastContainers = tokenize(installed->containers.value_or(""), "\n");
+        }
+        m_rebuild = m_rebuild || m_storesChanged || !installed->containers ||
+                    installed->isDueForMembers() || isRequestedByFile();
         if (m_style == ZoneStyle::hierarchical && !(m_rebuild && m_fromAD)) checkComputerRoles();
         if (!m_fromAD) checkAssignedUsers();
         if (!m_rebuild) return false;
@@ -304,11 +310,12 @@ private:
             m_style == ZoneStyle::classic ||
             loadComputerRolesScope(m_stores, marker, m_computer, source, lookupFlags());
 
-        SamLoader loader(cache, m_style, source, lookupFlags());
+        SamLoader loader(cache, m_style, source, lookupFlags(), m_lastContainers);
         for (const ZoneStore& zone : m_stores) loader.loadStore(zone);
         loader.loadLocalAccounts();
         if (loader.hasSkippedObjects() || !allComputerRoles || lacksParentZone())
             cache.setData(XR_CACHE_SKIPPED_KEY, "1");
+        cache.setData(XR_CACHE_CONTAINERS_KEY, loader.containers());
         if (loader.lacksMembers())
             cache.setData(XR_CACHE_LACKS_MEMBERS_KEY,
                           std::to_string(m_lacksMembersSince.value_or(wallSeconds())));
@@ -355,6 +362,7 @@ private:
     bool m_rebuild;
     bool m_storesChanged = false;
     std::optional<int64_t> m_lacksMembersSince;
+    std::vector<std::string> m_lastContainers;
 };
 
 }  // namespace

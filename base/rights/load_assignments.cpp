@@ -97,13 +97,13 @@ void SamLoader::loadAssignments(const ADObject& scope, CacheOps ops) {
     const std::string container = childContainerDN("AzRoleObjectContainer-", scope);
     bool containerExists = false;
     try {
-        forEachChild({.base = container,
-                      .attributes = *getAttributeList(AttrListId::azRole),
-                      .extendedDNs = ExtendedDN::keep},
-                     ops, [&](ADObject& object) {
-                         containerExists = true;
-                         addAssignment(object, computerRole, ops);
-                     });
+        readContainer({.base = container,
+                       .attributes = *getAttributeList(AttrListId::azRole),
+                       .extendedDNs = ExtendedDN::keep},
+                      ops, [&](ADObject& object) {
+                          containerExists = true;
+                          addAssignment(object, computerRole, ops);
+                      });
     } catch (const LDAPNoSuchObjectException&) {
         if (containerExists) throw;
         LOG(logger, DEBUG, "There are no assignments: %s does not exist", container.c_str());

@@ -111,9 +111,9 @@ void SamLoader::loadRights(const ZoneStore& zone) {
                 e.what());
         }
     };
-    forEachChild({.base = childContainerDN("AzOpObjectContainer-", zone.store),
-                  .attributes = *getAttributeList(AttrListId::azOperation)},
-                 m_source.DecideCacheops(zone, StorePart::rights), addRight);
+    readContainer({.base = childContainerDN("AzOpObjectContainer-", zone.store),
+                   .attributes = *getAttributeList(AttrListId::azOperation)},
+                  m_source.DecideCacheops(zone, StorePart::rights), addRight);
 }
 
 void SamLoader::addPamRight(const ADObject& object, const std::string& name, int operation) {
@@ -156,9 +156,9 @@ void SamLoader::loadRoles(const ZoneStore& zone) {
         // The other tasks are restricted environments, which count only through a role.
         if (task.getBool(PN::AD_MSDS_AZTASKISROLEDEFINITION, false)) addRole(task, name, ops);
     };
-    forEachChild({.base = childContainerDN("AzTaskObjectContainer-", zone.store),
-                  .attributes = *getAttributeList(AttrListId::azTask)},
-                 ops, addTask);
+    readContainer({.base = childContainerDN("AzTaskObjectContainer-", zone.store),
+                   .attributes = *getAttributeList(AttrListId::azTask)},
+                  ops, addTask);
 }
 
 void SamLoader::addRole(ADObject& task, const std::string& cn, CacheOps ops) {

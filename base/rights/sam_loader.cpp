@@ -2,6 +2,7 @@
 
 #include "base/foundation/dn.h"
 #include "base/foundation/logger.h"
+#include "base/zones/zone_objects.h"
 
 namespace zorv::sam {
 namespace {
@@ -26,14 +27,27 @@ ADObject OpenScope(const ADObject& store, const std::string& name, CacheOps ops)
     return scopes.front();
 }
 
+// Whether this host may not read the container's attributes, or can't ask for them. It may still be
+// allowed to read the objects in it.
+bool isUnreadable(const std::string& container) {
+    try {
+        const ADObject found = getStoreBinding(container)->fetch(
+            container, *getAttributeList(AttrListId::azContainer), CacheOps::none);
+        return isUsable(found) && !isReadable(found);
+    } catch (const ZORVException&) {
+        return true;
+    }
+}
+
 }  // namespace
 
 SamLoader::SamLoader(XRCache& cache, ZoneStyle style, const StoreSource& source,
-                     CacheOps lookupFlags)
+                     CacheOps lookupFlags, std::vector<std::string> lastContainers)
     : m_cache(cache),
       m_style(style),
       m_source(source),
       m_lookupFlags(lookupFlags),
+      m_lastContainers(std::move(lastContainers)),
       m_insertPam(cache.prepare(
           "insert into pam(name, description, application, operation, dn) values(?, ?, ?, ?, ?)")),
       m_insertCommand(cache.prepare(
@@ -66,6 +80,28 @@ void SamLoader::loadStore(const ZoneStore& zone) {
         LOG(logger, DEBUG, "->Load xr data store:%s scope:%s\n", zone.zoneDN.c_str(), name.c_str());
         loadAssignments(scope, ops);
     }
+}
+
+// Calls `visit` for each object in the container `request.base` of a store. A search finds nothing
+// in a container that this host may no longer read. That must not pass for the answer, nor may the
+// object cache remember it.
+void SamLoader::readContainer(SearchRequest request, CacheOps ops,
+                              const std::function<void(ADObject&)>& visit) {
+    const bool wasReadable = listContains(m_lastContainers, request.base, Case::ignored);
+    const bool isCached = has(ops, CacheOps::read);
+    const bool mayBeHidden = !(wasReadable && isCached) && isUnreadable(request.base);
+    bool isEmpty = true;
+    if (wasReadable && mayBeHidden) {
+        forEachChild(request, CacheOps::none, [&](ADObject&) { isEmpty = false; });
+        if (isEmpty)
+            throw NotFoundException("This host may no longer read " + request.base +
+                                    ". To go on without its roles, delete " + XR_CACHE_PATH);
+    }
+    forEachChild(request, ops, [&](ADObject& object) {
+        isEmpty = false;
+        visit(object);
+    });
+    if (!isEmpty && !mayBeHidden) m_containers.insert(request.base);
 }
 
 void SamLoader::loadLocalAccounts() {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -19,8 +20,10 @@ namespace zorv::sam {
 
 class SamLoader final {
 public:
-    // `lookupFlags` are used to look up the groups that assignments name.
-    SamLoader(XRCache& cache, ZoneStyle style, const StoreSource& source, CacheOps lookupFlags);
+    // `lookupFlags` are used to look up the groups that assignments name. `lastContainers` is the
+    // installed file's XR_CACHE_CONTAINERS_KEY.
+    SamLoader(XRCache& cache, ZoneStyle style, const StoreSource& source, CacheOps lookupFlags,
+              std::vector<std::string> lastContainers);
 
     // Loads a store's rights, roles and assignments. These may refer to the rights and roles of
     // stores that were loaded earlier.
@@ -37,6 +40,8 @@ public:
     const std::vector<std::string>& assignedUsers() const { return m_assignedUsers; }
     // Returns the extended DNs of the groups that assignments name.
     const std::vector<std::string>& assignedGroups() const { return m_assignedGroups; }
+    // Returns the value for XR_CACHE_CONTAINERS_KEY.
+    std::string containers() const { return joinStrings(m_containers, "\n"); }
 
 private:
     struct Right {
@@ -49,6 +54,9 @@ private:
         std::vector<int64_t> roles;
         std::string computerRole;
     };
+
+    void readContainer(SearchRequest request, CacheOps ops,
+                       const std::function<void(ADObject&)>& visit);
 
     // In load_definitions.cpp.
     void loadRights(const ZoneStore& zone);
@@ -84,6 +92,7 @@ private:
     const ZoneStyle m_style;
     const StoreSource& m_source;
     const CacheOps m_lookupFlags;
+    const std::vector<std::string> m_lastContainers;
     Sqlite::Statement m_insertPam;
     Sqlite::Statement m_insertCommand;
     Sqlite::Statement m_insertRole;
@@ -105,6 +114,7 @@ private:
     bool m_lacksMembers = false;
     std::vector<std::string> m_assignedUsers;
     std::vector<std::string> m_assignedGroups;
+    std::set<std::string> m_containers;
 };
 
 }  // namespace zorv::sam

@@ -20,6 +20,8 @@ inline constexpr std::string_view XR_CACHE_SKIPPED_KEY = "skipped_objects";
 // Set when the table `member` lacks the members of an assigned group, because another domain could
 // not be asked about them. The value is the time since when that has been so.
 inline constexpr std::string_view XR_CACHE_LACKS_MEMBERS_KEY = "lacks_members";
+// The DNs, one in each line, of the containers that this host could read and that had any object.
+inline constexpr std::string_view XR_CACHE_CONTAINERS_KEY = "containers";
 
 // An open cache file, for one thread at a time. All failures throw Sqlite::DBException.
 class XRCache final {

@@ -433,6 +433,50 @@ TEST_F(Rights, StayWhileAParentZoneCannotBeRead) {
     EXPECT_TRUE(mayUseSsh("user0010"));
 }
 
+TEST_F(Rights, StayWhileTheirContainersMayNotBeRead) {
+    startInWeb();
+    const auto deny = [&](const char* part, const std::string& rights) {
+        const std::string denial =
+            rights.empty() ? "" : "(D;;" + rights + ";;;" + loadSetting("hostsid") + ")";
+        applyLdif(
+            VS("dn: CN=Az%sObjectContainer-SystemAuthorization,CN=SystemAuthorization,"
+               "CN=Authorization,%s\nchangetype: modify\nreplace: nTSecurityDescriptor\n"
+               "nTSecurityDescriptor: D:%s(A;CI;GA;;;SY)(A;CI;GR;;;AU)",
+               part, WEB, denial.c_str()));
+    };
+    const auto isInWebsRole = [] { return PamAppOk(userWithGroups("user0011"), "sshd"); };
+    for (const char* part : {"Role", "Task"}) {
+        deny(part, "RPLCLORC");
+        EXPECT_EQ(loadSamAndReload(FROM_AD), LoadResult::failed) << part;
+        loadSamAndReload({.force = true});
+        EXPECT_TRUE(isInWebsRole()) << part << ": the empty answer was cached";
+        deny(part, "");
+        EXPECT_EQ(loadSamAndReload(FROM_AD), LoadResult::installed) << part;
+    }
+
+    // Without a file there is nothing to lose, and the other containers' roles are better than
+    // none.
+    deny("Role", "RPLCLORC");
+    DeleteCache();
+    EXPECT_EQ(loadSamAndReload(FROM_AD), LoadResult::installed);
+    EXPECT_TRUE(mayUseSsh("user0010"));
+    EXPECT_FALSE(isInWebsRole());
+    // The host may read the assignments, though not their container's own attributes.
+    deny("Role", "RP");
+    EXPECT_EQ(loadSamAndReload(FROM_AD), LoadResult::installed);
+    EXPECT_TRUE(isInWebsRole());
+    for (const char* change : {"remove(defined('nested')); touch('web', 'asg')",
+                               "touch('europe', 'asg')", "remove(defined('here')); touch('web')"}) {
+        editZones(change);
+        EXPECT_EQ(loadSamAndReload(), LoadResult::installed) << change;
+        EXPECT_FALSE(isInWebsRole()) << change;
+    }
+
+    editZones(R"(remove(part_dn("Role", "web")))");
+    EXPECT_EQ(loadSamAndReload(FROM_AD), LoadResult::installed) << "there are none any more";
+    EXPECT_FALSE(isInWebsRole());
+}
+
 TEST_F(Rights, AreLoadedInTheBackgroundAfterAnotherLoad) {
     startInWeb();
     for (int i = 0; i < 2; ++i) {
