@@ -88,6 +88,11 @@ std::string append(const std::string& file, const std::string& rules) {
     return "\necho '" + rules + "' >>" + file + "\n";
 }
 
+// Puts a rule between pam_unix and pam_deny in Debian's common-auth.
+std::string insertBeforeRefusal(const std::string& rule) {
+    return "\nsed -i 's/success=1/success=2/; /pam_deny/i " + rule + "' common-auth\n";
+}
+
 const std::string MODULE = PAM_MODULE_PATH;
 constexpr char ROOT[] = "root:secret ";
 constexpr char ROOT_AND_ANN[] = "ann:ann's root:secret ";
@@ -113,7 +118,7 @@ protected:
         prepareLogins();
         outputOf(
             "cp -a /etc/pam.d /tmp/debian; printf 'root\\nann\\n' >/tmp/root-and-ann;"
-            "echo root >/tmp/root; echo daemon >/tmp/daemon");
+            "echo root >/tmp/root; echo daemon >/tmp/daemon; echo ann >/tmp/ann");
     }
 
     static void inDirectory(const std::string& commands) {
@@ -200,6 +205,11 @@ INSTANTIATE_TEST_SUITE_P(
         // Modules that stay ahead of the agent.
         Case{.name = "DebianWithPamMount",
              .layout = DEBIAN + append("common-auth", "auth optional pam_mount.so")},
+        Case{.name = "DebianWithPamMountBeforeTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so")},
+        Case{.name = "DebianWithGateBehindPamUnix",
+             .layout = DEBIAN +
+                       insertBeforeRefusal("auth [success=1 default=ignore] " + LIST + "ann")},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithListAtTheEnd",
