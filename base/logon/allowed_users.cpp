@@ -7,6 +7,7 @@
 #include "base/foundation/result_codes.h"
 #include "base/membership/group_members.h"
 #include "base/membership/member_lists.h"
+#include "base/nameservice/population.h"
 #include "base/nameservice/session_data.h"
 #include "base/users/find.h"
 #include "base/zones/hierarchy.h"
@@ -80,6 +81,9 @@ void NamedUsers::addMembers(const std::string& groupName) {
             m_operation, groupName.c_str());
         return;
     }
+    // The prevalidation runs on the queue that refreshes expired lists, which would be too late.
+    if (_chkMemberRefresh(group, defaultOps, MemberSide::unixNames) == MemberState::expired)
+        refreshGroupUsers(group, defaultOps);
     if (!checkMembershipRefresh(group, defaultOps))
         throw BaseException("its members cannot be looked up", result::NETWORK_ERROR);
     constexpr CacheOps MEMBER_OPS = without(refreshOps, CacheOps::store);
@@ -94,6 +98,8 @@ void NamedUsers::addMembers(const std::string& groupName) {
 
 void NamedUsers::addAllZoneUsers() {
     m_complete &= loadedZoneHierarchy()->isComplete();
+    // An expired list too would be refreshed only after the prevalidation.
+    populateCache(DSObjectType_User);
     SessionData session;
     for (ADObject user(nullptr); !(user = session.nextItem(DSObjectType_User)).isNull();)
         if (user.hasValue(PN::ZORV_UNIXNAME)) add(user);

@@ -312,6 +312,28 @@ change("mallory", "servicePrincipalName", "preval/ann")
     EXPECT_EQ(logOnOffline("pia"), SERVICE_TICKET_NOT_CACHED);
 }
 
+TEST_F(Logons, OfflineAreForTheMembersAtTheLastPass) {
+    startAgent();
+    withAccounts("leave('travellers', 'pia')");
+    for (const std::string group : {"travellers", "all@zone"}) {
+        configure("quorad.prevalidate.allow.groups: " + group);
+        updateUserServiceTickets();
+        const std::string name = "new-in-" + group.substr(0, 3);
+        withAccounts("user('" + name + "', " + (group == "travellers" ? "13021" : "13022") +
+                     "); change('" + name + "', 'servicePrincipalName', 'preval/" + name +
+                     "'); join('travellers', '" + name + "')");
+        clock.advance(8h);
+        updateUserServiceTickets();
+        EXPECT_EQ(logOnOffline(name), 0) << group;
+    }
+    configure("quorad.prevalidate.allow.groups: travellers");
+    withAccounts("join('travellers', 'pia'); leave('travellers', 'new-in-tra')");
+    clock.advance(8h);
+    updateUserServiceTickets();
+    EXPECT_EQ(logOnOffline("new-in-tra"), SERVICE_TICKET_NOT_CACHED);
+    EXPECT_EQ(logOnOffline("pia"), 0);
+}
+
 TEST_F(Logons, WithAnOldPasswordEndAtItsChangeOrReset) {
     configure("quorad.prevalidate.allow.users: rita sam paul");
     startAgent();
