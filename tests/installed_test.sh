@@ -56,6 +56,19 @@ test "$(shell_of_ann)" = /bin/bash
 # An order that the administrator chose is kept, but not in silence.
 echo 'passwd: files velmorta' >/etc/nsswitch.conf
 grep -q 'not audited' <<<"$(velmorta-switch on nss 2>&1)"
+# The C library rejects the whole line when a reaction has lost its source.
+while IFS='|' read -r before after; do
+  echo "passwd: $before" >/etc/nsswitch.conf
+  velmorta-switch off nss
+  test "$(cat /etc/nsswitch.conf)" = "passwd: $after"
+done <<END
+velmorta [NOTFOUND=return] files # old|files # old
+velmorta[NOTFOUND=return]files|files
+files [NOTFOUND=continue] velmorta sss|files [NOTFOUND=continue] sss
+END
+echo 'passwd: velmorta[NOTFOUND=return] files' >/etc/nsswitch.conf
+velmorta-switch on nss
+test "$(cat /etc/nsswitch.conf)" = 'passwd: velmorta[NOTFOUND=return] files'
 cp /tmp/nsswitch.before /etc/nsswitch.conf
 test -z "$(velmorta-switch on nss 2>&1)"
 velmorta-switch off nss
