@@ -3,6 +3,8 @@
 #include "base/foundation/config_keys.h"
 #include "base/foundation/exception.h"
 #include "base/foundation/logger.h"
+#include "base/foundation/text.h"
+#include "base/ldap/names.h"
 #include "base/nameservice/find_by_filter.h"
 #include "base/object/unix_id.h"
 #include "base/zones/conflicts.h"
@@ -111,8 +113,12 @@ bool SchemaLdapPagedSearchData::hasSoughtIdentity(const ADObject& object) const 
     if (!m_schema->usesExtensionObjects()) return true;
     const std::string category = getCategoryForType(m_search.objectType);
     const UnixIdentity found = identityFrom(*m_schema, m_entry, category);
-    if (m_query.keyAttribute == idAttributeOf(category))
-        return !found.id || getUnixId(object, m_query.keyAttribute) == found.id;
+    if (m_query.keyAttribute == idAttributeOf(category)) {
+        // The client may also ask for a range of ids, or for any.
+        const std::string sought = extractAttrValue(m_query.keyAttribute, m_query.zoneFilter);
+        return !parseNumber<uint32_t>(sought) || !found.id ||
+               getUnixId(object, m_query.keyAttribute) == found.id;
+    }
     return m_query.keyAttribute != PN::ZORV_UNIXNAME || found.name.empty() ||
            object.getString(PN::ZORV_UNIXNAME) == found.name ||
            object.getString(PN::ZORV_OVERRIDDENNAME) == found.name;

@@ -197,10 +197,10 @@ TEST_F(Listings, KeepAnUnfinishedGroupAndOpenSearches) {
 }
 
 TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
-    const auto search = [](const std::string& attribute, const std::string& value) {
+    const auto search = [](const std::string& attribute, const std::string& condition) {
         const ZoneQuery query{
             .keyAttribute = attribute,
-            .zoneFilter = "(&(objectCategory=person)(" + attribute + "=" + value + "))",
+            .zoneFilter = "(&(objectCategory=person)(" + attribute + condition + "))",
             .walkDepths = true};
         const ExtSchemaPtr schema = getZoneHierarchy()->schemas().front();
         SchemaLdapSearchData found(
@@ -209,15 +209,21 @@ TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
         return restOf(std::move(found));
     };
     startAgent("auto");
-    EXPECT_EQ(search("_UnixName", "ann"), Texts{"ann"});
+    EXPECT_EQ(search("_UnixName", "=ann"), Texts{"ann"});
     stopAgent();
 
     // A nearer zone gives bob another uid.
     startAgent("web");
     emptyCache();
-    EXPECT_EQ(search("_Uid", "30001"), Texts{"ann"});
-    EXPECT_EQ(search("_Uid", "33002"), Texts{"bob"});
-    EXPECT_EQ(search("_Uid", "30002"), Texts());
+    EXPECT_EQ(search("_Uid", "=30001"), Texts{"ann"});
+    EXPECT_EQ(search("_Uid", "=33002"), Texts{"bob"});
+    EXPECT_EQ(search("_Uid", "=30002"), Texts());
+    // An override gives ann another one.
+    configure("nss.passwd.override: +ann:::33001:::: +:::::::\n");
+    emptyCache();
+    EXPECT_EQ(search("_Uid", "=30001"), Texts());
+    for (const char* condition : {"=*", ">=30000"})
+        EXPECT_THAT(search("_Uid", condition), testing::IsSupersetOf({"ann", "bob"})) << condition;
 }
 
 TEST_F(Listings, ShowTheShellThatWasDecidedAndNotThatOfAnOverride) {
