@@ -40,6 +40,16 @@ private:
     const char* const m_path;
 };
 
+bool hasQuit = false;
+
+const zorv::console::Commands commands = {
+    {"quit", "", "ends the console",
+     [](const zorv::console::Arguments&, std::ostream&) {
+         hasQuit = true;
+         return zorv::console::Answer::ok;
+     }},
+};
+
 }  // namespace
 
 int main(int argc, char** argv) try {
@@ -51,7 +61,7 @@ int main(int argc, char** argv) try {
     const char* prompt = isatty(STDIN_FILENO) ? "agent> " : "";
     std::string line;
     daemon.awaitBackgroundWork();
-    while (std::cout << prompt << std::flush, std::getline(std::cin, line)) {
+    while (!hasQuit && (std::cout << prompt << std::flush, std::getline(std::cin, line))) {
         std::ostringstream answer;
         zorv::console::execute(line, answer);
         if (isSteered) daemon.awaitBackgroundWork();
