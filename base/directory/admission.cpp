@@ -91,7 +91,7 @@ private:
 };
 
 // Each computer may create accounts below itself, and give them any names and Unix data. No
-// administrator has made those.
+// administrator has made those. With some extensions of the schema they can be ordinary users.
 bool isBelowComputer(ADHealingBinding& binding, const std::string& dn) {
     const std::string parent = lower(DN::parent(dn));
     // Most accounts are in organizational units.
@@ -110,6 +110,22 @@ bool isBelowComputer(ADHealingBinding& binding, const std::string& dn) {
     isComputer = isComputer || isBelowComputer(binding, parent);
     parents.add(parent, isComputer);
     return isComputer;
+}
+
+// Whoever owns an object, such as a computer or what lies below one, can call it a person or group.
+// The owner can't change its class, but can hide it.
+bool isDisguised(const ADObject& object, const WantedAttributes& wanted) {
+    if (object.category() == AD_COMPUTER_CATEGORY) return false;
+    const auto isA = [&](const char* name) {
+        return listContains(object[PN::AD_OBJECTCLASS], name, Case::ignored);
+    };
+    if (object.hasValue(PN::AD_OBJECTCLASS))
+        return isA(PN::AD_COMPUTER) || !(isA("person") || isA("group"));
+    if (!asksForAll(wanted.names(), {PN::AD_OBJECTCLASS, PN::AD_SAMACCOUNTNAME})) return false;
+    // Some directories hide the class of all accounts from hosts. Controllers give a computer whose
+    // creator isn't an administrator only a name that ends in "$".
+    const std::string name = object.getString(PN::AD_SAMACCOUNTNAME);
+    return name.empty() || name.ends_with('$');
 }
 
 // Removes the former SIDs that belong to our own forest from an object of a foreign domain.
@@ -134,7 +150,7 @@ bool isSameAccount(const ADObject& previous, const ADObject& fresh) {
 
 }  // namespace
 
-bool VEDezurBinding::isForged(const ADObject& object) {
+bool VEDezurBinding::isForged(const ADObject& object, const WantedAttributes& wanted) {
     if (object.isNull()) return false;
     if (isOutsideOurForest(getDomain())) {
         const ADObject known = m_cache.fetch(object.guid());
@@ -145,13 +161,20 @@ bool VEDezurBinding::isForged(const ADObject& object) {
             return true;
         }
     }
+    const char* reason = nullptr;
     // A foreign security principal rightly has the SID of an account in another forest.
-    const bool hasForgedSid = isForgedSid(object.sid(), getDomain()) &&
-                              object.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL;
-    if (!hasForgedSid && !(isAccountOrGroup(object) && isBelowComputer(*this, object.dn())))
+    if (isForgedSid(object.sid(), getDomain()) &&
+        object.category() != PN::AD_FOREIGN_SECURITY_PRINCIPAL)
+        reason = "whose SID belongs to our own forest";
+    else if (!isAccountOrGroup(object))
         return false;
-    LOG(logger, WARN, "Ignoring %s, %s", object.dn().c_str(),
-        hasForgedSid ? "whose SID belongs to our own forest" : "which lies below a computer");
+    else if (isDisguised(object, wanted))
+        reason = "which is no person or group";
+    else if (isBelowComputer(*this, object.dn()))
+        reason = "which lies below a computer";
+    else
+        return false;
+    LOG(logger, WARN, "Ignoring %s, %s", object.dn().c_str(), reason);
     return true;
 }
 

@@ -128,7 +128,7 @@ private:
         if (mayRevalidate() && isUnchanged(fresh)) return renewCachedCopy();
         if (fresh.isNull()) fresh = readWhole();
         m_isContradicted = true;
-        if (m_binding.isForged(fresh)) return notFound();
+        if (m_binding.isForged(fresh, m_wanted)) return notFound();
         if (fresh.isNull()) return nullptr;
         const bool hasLostSid = isFormerSid() && !CachedObjectHelper::hasSid(fresh, sidOf(m_dn));
         fresh = accept(fresh);

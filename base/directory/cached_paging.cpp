@@ -131,7 +131,7 @@ public:
     // whose preparation needs another domain that is down are set aside.
     void admitPage(PagedObjectListImpl& search, CacheOps ops) {
         std::erase_if(search.objects,
-                      [&](const ADObject& each) { return m_binding.isForged(each); });
+                      [&](const ADObject& each) { return m_binding.isForged(each, m_wanted); });
         ADObjectList admitted;
         for (ADObject& object : search.objects) {
             stopIfShuttingDown();

@@ -163,7 +163,8 @@ private:
         request.attributes = m_wanted.names();
         try {
             ADObjectList found = m_binding.ADHealingBinding::search(request);
-            std::erase_if(found, [&](const ADObject& each) { return m_binding.isForged(each); });
+            std::erase_if(found,
+                          [&](const ADObject& each) { return m_binding.isForged(each, m_wanted); });
             return found;
         } catch (const LDAPNoSuchObjectException&) {
             // The base is gone, and the remembered answer with it.

@@ -119,7 +119,7 @@ private:
 
     // Whether the object, which has just come from the directory, only passes for an account or
     // group that it is not. It then counts as not found.
-    bool isForged(const ADObject& object);
+    bool isForged(const ADObject& object, const WantedAttributes& wanted);
     // Prepares an object that has just come from the directory; `previous` is its cached copy. Only
     // a prepared object may be stored. When the preparation fails, an account or group that is
     // cached stays known: `fresh` becomes its cached copy, with the account state that the

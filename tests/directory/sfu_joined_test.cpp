@@ -114,19 +114,41 @@ for category in "Person", "Computer":
 add("inner", "CN=malloryPerson," + EVIL, 1001, objectClass="msDS-GroupManagedServiceAccount",
     sAMAccountName="inner$", objectCategory="CN=Person," + str(sam.get_schema_basedn()),
     **{"msDS-ManagedPasswordInterval": "30"})
-add("carl", "CN=Users,DC=corp,DC=test", 14009, objectClass="user", sAMAccountName="carl")
+# Whoever owns a computer object can call it a person, or hide it like a hardened container.
+PERSON = "CN=Person," + str(sam.get_schema_basedn())
+COMPUTERS = "CN=Computers,DC=corp,DC=test"
+add("posing", COMPUTERS, 1002, objectClass="computer", sAMAccountName="posing$",
+    objectCategory=PERSON)
+UNREADABLE = ndr_pack(security.descriptor.from_sddl(
+    "D:P(A;CI;GA;;;SY)(A;;LC;;;AU)(A;CIIO;GR;;;AU)", security.dom_sid(sam.get_domain_sid())))
+sam.add({"dn": "CN=hidden," + COMPUTERS, "objectClass": "computer", "sAMAccountName": "hidden$",
+         "nTSecurityDescriptor": UNREADABLE})
+add("shade", "CN=hidden," + COMPUTERS, 1003, objectClass="msDS-GroupManagedServiceAccount",
+    sAMAccountName="shade$", objectCategory=PERSON, **{"msDS-ManagedPasswordInterval": "30"})
+sam.add({"dn": "CN=vault," + COMPUTERS, "objectClass": "container",
+         "nTSecurityDescriptor": UNREADABLE})
+add("carl", "CN=vault," + COMPUTERS, 14009, objectClass="user", sAMAccountName="carl")
+# Some directories hide the class of all accounts.
+CLASSLESS = ndr_pack(security.descriptor.from_sddl(
+    "D:P(OD;;RP;bf9679e5-0de6-11d0-a285-00aa003049e2;;AU)(A;;GA;;;SY)(A;;GR;;;AU)",
+    security.dom_sid(sam.get_domain_sid())))
+add("veiled", COMPUTERS, 1004, objectClass="computer", sAMAccountName="veiled$",
+    objectCategory=PERSON, nTSecurityDescriptor=CLASSLESS)
+add("dora", COMPUTERS, 14010, objectClass="user", sAMAccountName="dora",
+    nTSecurityDescriptor=CLASSLESS)
 )py");
     startAgent("sfu");
-    for (const char* name : {"malloryPerson", "malloryComputer", "inner"})
+    for (const char* name :
+         {"malloryPerson", "malloryComputer", "inner", "posing", "shade", "veiled"})
         EXPECT_EQ(passwdEntryByName(name), "") << name;
     EXPECT_EQ(passwdEntry(findUserByUID(1000)), "");
     EXPECT_EQ(passwdEntry(findUserByUID(14001)), ANN);
     EXPECT_EQ(passwdEntryByName("carl"), "carl:x:14009:24001:carl:/h:/bin/sh");
     EXPECT_THAT(checkedListing(DSObjectType_User, CacheOps::store),
-                UnorderedElementsAre("ann", "bob", "carl"));
+                UnorderedElementsAre("ann", "bob", "carl", "dora"));
     editZones(
-        "sam.delete(account('carl').dn); sam.delete('CN=evil,CN=Computers,DC=corp,DC=test', "
-        "['tree_delete:0'])");
+        "for name in 'evil', 'posing', 'hidden', 'vault', 'veiled', 'dora':\n"
+        "    sam.delete('CN=%s,CN=Computers,DC=corp,DC=test' % name, ['tree_delete:0'])");
 }
 
 TEST_F(SfuZone, FollowsTheZonesOwnMappingAndSearchBase) {

@@ -12,7 +12,7 @@ inline std::string editZones(const std::string& script) {
     return inDirectory(R"py(
 import ldb
 from samba.dcerpc import security
-from samba.ndr import ndr_unpack
+from samba.ndr import ndr_pack, ndr_unpack
 STAFF = "OU=Staff,DC=corp,DC=test"
 
 def account(name, *attributes):
