@@ -70,12 +70,22 @@ std::string GroupWalk::parentLink() const {
     return m_user.getString(PN::ZORV_PARENTLINK, sid.empty() ? "" : sid.toMSString());
 }
 
+// A user that was sought as a group, by an id that is also the uid, was read without this
+// attribute.
+static unsigned primaryGroupId(const ADObject& user) {
+    if (const unsigned rid = user.getUInt(PN::AD_PRIMARYGROUPID, 0)) return rid;
+    const ADObject found = getBinding(DN::domainFromDN(user.dn()))
+                               ->ADHealingBinding::fetch({.dn = user.guid().toDN(),
+                                                          .attributes = {PN::AD_PRIMARYGROUPID}});
+    return found.isNull() ? 0 : found.getUInt(PN::AD_PRIMARYGROUPID, 0);
+}
+
 void GroupWalk::findAllGroups() {
     if (isForeignUser()) return findAllGroupsForForeignUser();
 
     SID primary = m_user.sid();
     LOG(logger, DEBUG, "user sid = %s", primary.toMSString().c_str());
-    if (const unsigned rid = m_user.getUInt(PN::AD_PRIMARYGROUPID, 0)) {
+    if (const unsigned rid = primaryGroupId(m_user)) {
         primary.setRid(rid);
         LOG(logger, DEBUG, "group sid = %s", primary.toMSString().c_str());
         m_groups.insert(primary.toMSString());
