@@ -28,7 +28,8 @@ enum class CacheOps : unsigned {
     unprepared = 0x200,
     // With `store`: the attributes of all categories are read in addition to the requested ones.
     allAttributes = 0x400,
-    // An administrator has asked for a refresh of group members.
+    // A user's groups, or a group's members, that are older than the refresh age count as expired.
+    // `fetchGroups` then fetches them at once, `checkMembershipRefresh` in the background.
     forced = 0x800,
 };
 

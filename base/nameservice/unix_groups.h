@@ -11,10 +11,11 @@ namespace zorv {
 enum class ZoneGroupsIteration { allowed, refused };
 
 // Writes "_primaryGroup", "_requiredGroups", "_requiredGIDs", "_unixGroups" and "_unixGIDs" into
-// `user` and its cached copy, and appends the groups to `found` unless that is null. When the
-// directory cannot be asked, the user keeps its previous groups and the result is false. When only
-// another domain or a parent zone cannot be asked, the user keeps the groups that it had from
-// there, and "_UnixMembershipAcquired" keeps the time of the last complete list.
+// `user` and its cached copy, and appends the groups to `found` unless that is null. The primary
+// group can be there twice. When the directory cannot be asked, the user keeps its previous groups
+// and the result is false. When only another domain or a parent zone cannot be asked, the user
+// keeps the groups that it had from there, and "_UnixMembershipAcquired" keeps the time of the last
+// complete list.
 bool refreshUnixGroups(const ADObject& user, ADObjectList* found = nullptr,
                        ZoneGroupsIteration iteration = ZoneGroupsIteration::allowed);
 

@@ -31,6 +31,10 @@ void addExtended(SchemaAttrMap& map, const ExtAttrMap::Entry& entry) {
 
 enum class Accounts { directory, local };
 
+// A new attribute of users also goes into config_keys.h, and into the lists of three files:
+// user_helper.cpp, or parent zones don't pass it on; user_preparation.cpp, or a cached user keeps a
+// value that the zone no longer has; and profile_helper.cpp, for local users. AIX and HP-UX
+// attributes go into ExtAttrMap alone.
 SchemaAttrMap passwdAttributes(Accounts accounts) {
     SchemaAttrMap map = {
         {PN::ZORV_UNIXNAME, asItem(item::LOGIN)}, {PN::ZORV_UID, asItem(item::UID)},

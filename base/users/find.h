@@ -42,6 +42,8 @@ ADObject findUserByName(const std::string& name, CacheOps ops = defaultOps,
 // when neither has the uid.
 std::string GetUserNameByUid(uint32_t uid, CacheOps ops = defaultOps);
 
+// A group that was found has "_Members" only once `checkMembershipRefresh` has returned true for
+// it.
 ADObject findGroupByGID(uint32_t gid, PrivateGroups privateGroups, CacheOps ops = defaultOps);
 // Finds a group by Unix name. A name on `nss.group.ignore` is not found.
 ADObject findGroupByUnixName(const std::string& name, PrivateGroups privateGroups,
