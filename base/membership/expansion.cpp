@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "base/directory/bindings.h"
+#include "base/directory/caches.h"
 #include "base/directory/outages.h"
 #include "base/directory/thread_work.h"
 #include "base/foundation/config_defaults.h"
@@ -29,6 +30,13 @@ LogCategory logger(GROUP_LOG);
 LogCategory markerLogger("base.objecthelper.group.marker");
 
 bool isOverridden(const ADObject& group) { return group.getBool(PN::ZORV_MEMBERSHIPOVER, false); }
+
+// The group as it is now: a circle has led the walk to the group itself, and so it was read anew,
+// maybe with another override.
+ADObject latestCopy(const ADObject& group) {
+    const ADObject cached = dcCache().fetch(cacheKey(group));
+    return isUsable(cached) ? cached : group;
+}
 
 // A domain-local group counts in its own domain only.
 bool isLocalToOtherDomain(const ADObject& group) {
@@ -179,8 +187,9 @@ Expansion::Result Expansion::rebuild(const ADObject& group) {
     // If the controller was lost meanwhile, cached answers of any age have stood in for it.
     getBinding(DN::domainFromDN(dn))->unexpectedDisconnectCheck();
     // An override sets the names. Roles go by the accounts, which remain the directory's.
-    if (m_side == MemberSide::unixNames && isOverridden(group)) {
-        result.lists.names = getValues(group, PN::ZORV_MEMBERS);
+    const ADObject latest = result.incomplete ? latestCopy(group) : group;
+    if (m_side == MemberSide::unixNames && isOverridden(latest)) {
+        result.lists.names = getValues(latest, PN::ZORV_MEMBERS);
         result.lists.overriddenNames.clear();
     }
     result.lists.addSource(group);

@@ -146,6 +146,30 @@ TEST_F(Access, AnOverrideEndsWhenItsEntryIsGone) {
     EXPECT_EQ(entryFor("%admins"), "admins:x:20004:ann");
 }
 
+// There, the refresh of a listed group reads that group again, as a member of its own member.
+TEST_F(Access, AnOverrideCountsInACircleOfGroups) {
+    withAccounts(R"py(
+group("editors", GLOBAL, "ann", gid=5071); group("writers", GLOBAL, "bob", "editors", gid=5072)
+join("editors", "writers")
+)py");
+    ShiftedClock clock;
+    startAgent();
+    const struct {
+        std::string configuration, editors, writers;
+    } changes[] = {{"", "ann,bob", "ann,bob"},
+                   {"nss.group.override: +editors::::cy +::::", "cy", "bob,cy"},
+                   {"", "ann,bob", "ann,bob"}};
+    for (const auto& change : changes) {
+        useOnly("pam.allow.groups: editors writers\n" + change.configuration);
+        for (int refreshes = 0; refreshes < 3; ++refreshes) {
+            clock.advance(std::chrono::minutes(50));
+            RefreshPamControlGroups();
+        }
+        EXPECT_EQ(entryFor("%editors"), "editors:x:5071:" + change.editors);
+        EXPECT_EQ(entryFor("%writers"), "writers:x:5072:" + change.writers);
+    }
+}
+
 TEST_F(Access, PamListsDecideWhoMayLogIn) {
     const struct {
         std::string configuration;
