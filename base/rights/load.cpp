@@ -216,18 +216,19 @@ private:
 
     // Takes the extended DNs of the users who have roles of their own now.
     std::vector<std::string> deletedUsers(const std::vector<std::string>& assigned) const {
-        std::vector<std::string> missing = lastUsers(ASSIGNED_USERS_ATTRIBUTE);
-        for (const char* attribute : {ASSIGNED_GROUPS_ATTRIBUTE, DELETED_USERS_ATTRIBUTE})
-            std::ranges::copy(lastUsers(attribute), std::back_inserter(missing));
-        const auto leaveOut = [&](const std::vector<std::string>& users) {
-            std::set<Guid> known;
-            for (const std::string& user : users) known.insert(Guid::fromExtendedDN(user));
-            std::erase_if(missing, [&](const std::string& user) {
-                return known.contains(Guid::fromExtendedDN(user));
-            });
-        };
-        leaveOut(assigned);
-        leaveOut(whereAre(missing));
+        std::vector<std::string> missing;
+        std::set<Guid> known, present;
+        for (const std::string& user : assigned) known.insert(Guid::fromExtendedDN(user));
+        // The assignments still name a deleted group until they change, so it may be in two lists.
+        for (const char* attribute :
+             {ASSIGNED_USERS_ATTRIBUTE, ASSIGNED_GROUPS_ATTRIBUTE, DELETED_USERS_ATTRIBUTE})
+            for (const std::string& user : lastUsers(attribute))
+                if (known.insert(Guid::fromExtendedDN(user)).second) missing.push_back(user);
+        for (const std::string& user : whereAre(missing))
+            present.insert(Guid::fromExtendedDN(user));
+        std::erase_if(missing, [&](const std::string& user) {
+            return present.contains(Guid::fromExtendedDN(user));
+        });
         missing.resize(std::min(missing.size(), MOST_DELETED_USERS));
         return missing;
     }
