@@ -46,9 +46,11 @@ bool reloadRoles(const char* typeName) {
 
 bool fetchUsers(const char* typeName, MarkerStatus status) {
     const ZoneHierarchyPtr zones = loadedZoneHierarchy();
+    // The background refresh of an expired list has reloaded them before.
+    const bool hasRoles = status != MarkerStatus::Missing && threadWork().backgroundRefresh;
     if (!zones->isHierarchical())
         zones->getSchema(JOINED_ZONE_LEVEL)->populateCache(DSObjectType_User, {});
-    else if (status != MarkerStatus::Missing || reloadRoles(typeName))
+    else if (hasRoles || reloadRoles(typeName))
         populateCache(*zones);
     else
         return false;

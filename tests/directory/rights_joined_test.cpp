@@ -13,6 +13,7 @@
 #include "base/domains/joined_domain.h"
 #include "base/foundation/file_time.h"
 #include "base/foundation/setting.h"
+#include "base/logon/prevalidation.h"
 #include "base/membership/user_groups.h"
 #include "base/rights/build_lock.h"
 #include "base/rights/computer_roles.h"
@@ -300,7 +301,13 @@ add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="newcomer"))");
     EXPECT_FALSE(PamAppOk(findUserByADName("newcomer"), "sshd"));
     loadAfter(R"(sam.delete(find("newcomer")))");
     EXPECT_FALSE(mayUseSsh("kim")) << "a newcomer of that name would get the role";
-    loadAfter(R"(sam.delete(find("crew")); touch("web", "asg"))");
+    editZones(R"(sam.delete(find("crew")))");
+    // As long as the assignments don't change, the cached ones still name the group. It is
+    // remembered once, or there would soon be no room for kim.
+    for (int builds = 0; builds < 3; ++builds)
+        EXPECT_EQ(loadSamAndReload({.force = true}), LoadResult::installed);
+    EXPECT_EQ(cachedMarkerObject()["_deletedUsers"].size(), 2u);
+    loadAfter(R"(touch("web", "asg"))");
     EXPECT_FALSE(PamAppOk(userWithGroups("user0016"), "sshd"));
     // With its recycle bin, a domain restores the links too.
     const std::string restore = R"py(
@@ -324,6 +331,29 @@ add("CN=kim,OU=People,DC=corp,DC=test", "user", sAMAccountName="kim")
 replace(defined("of kim"), "msDS-MembersForAzRole", find("kim")))");
     EXPECT_TRUE(PamAppOk(findUserByADName("kim"), "sshd")) << "the former account is cached";
     editZones(R"(remove(find("kim")); remove(find("crew")))");
+}
+
+// Nobody lists the users on this host.
+TEST_F(Rights, OfANewMemberAreKnownToThePrevalidation) {
+    editZones(R"(
+sam.newuser("jo", "Sample.pass1", userou="OU=Staff")
+sid = sam.schema_format_value("objectSid", sam.search(find("jo"), 0)[0]["objectSid"][0])
+add("CN=jo,CN=Users," + zone_dn("web"), "serviceConnectionPoint", displayName="$ZorvUserVersion4",
+    keywords=["parentLink:" + sid.decode(), "login:jo", "uid:30017", "gid:40001", "home:/home/jo",
+              "shell:/bin/sh"])
+new_store("europe"); new_store("web")
+task("europe", "role-ssh", "sysrights=11")
+group("crew", ["ann"])
+assign("web", "of the crew", "role-ssh", "ptype=g", ["crew"]))");
+    configure("quorad.prevalidate.allow.groups: all@zone");
+    startAgent("web");
+    updateUserServiceTickets();
+    EXPECT_FALSE(isUsable(findUserByADName("jo", cacheOnlyOps)));
+    editZones(R"(replace(find("crew"), "member", [find("ann"), find("jo")]))");
+    m_clock.advance(std::chrono::hours(8));
+    updateUserServiceTickets();
+    EXPECT_TRUE(isUsable(findUserByADName("jo", cacheOnlyOps)));
+    editZones(R"(remove(find("jo")); remove(find("crew")))");
 }
 
 TEST_F(Rights, StayWithAMovedUserWhoIsLookedUpBeforeTheNextLoad) {
