@@ -157,10 +157,15 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     return count;
 }
 
+// Whether only the host's own users pass the rule's module.
+bool knowsOnlyLocalUsers(const PamRule& rule) {
+    return namesModule(rule.module, "pam_unix") || namesModule(rule.module, "pam_unix2");
+}
+
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
-// rules that ask for a password: whoever jumps over those needs none. The jumps of the password
-// modules themselves don't count, since no directory user takes them.
+// rules that ask for a password: whoever jumps over those needs none. The jumps of pam_unix itself
+// don't count, since no directory user takes them.
 size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     size_t ahead = 0;
     for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
@@ -168,7 +173,8 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
         const bool asksForPassword =
             checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
         if (ahead >= preceding && (!skipped || asksForPassword)) break;
-        skipped = std::max(skipped ? skipped - 1 : 0, checksPassword(rule) ? 0 : longestJump(rule));
+        skipped =
+            std::max(skipped ? skipped - 1 : 0, knowsOnlyLocalUsers(rule) ? 0 : longestJump(rule));
     }
     return ahead;
 }

@@ -118,7 +118,8 @@ protected:
         prepareLogins();
         outputOf(
             "cp -a /etc/pam.d /tmp/debian; printf 'root\\nann\\n' >/tmp/root-and-ann;"
-            "echo root >/tmp/root; echo daemon >/tmp/daemon; echo ann >/tmp/ann");
+            "echo root >/tmp/root; echo daemon >/tmp/daemon; echo ann >/tmp/ann;"
+            "cp $(find /lib/*/security -name pam_listfile.so) /tmp/pam_ldap.so");
     }
 
     static void inDirectory(const std::string& commands) {
@@ -210,6 +211,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "DebianWithGateBehindPamUnix",
              .layout = DEBIAN +
                        insertBeforeRefusal("auth [success=1 default=ignore] " + LIST + "ann")},
+        // As if the LDAP server knew ann. The agent must still be asked about her.
+        Case{.name = "DebianWithPamLdapAndPamMount",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("common-auth",
+                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/ann")},
+        Case{.name = "DebianWithGateThatLeadsToTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("common-auth",
+                                   "auth [success=ignore default=2] " + LIST + "root"),
+             .joined = ROOT},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithListAtTheEnd",

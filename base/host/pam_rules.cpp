@@ -140,15 +140,22 @@ size_t longestJump(const PamRule& rule) {
 
 void insertPamRules(Lines& lines, size_t position, const Lines& added) {
     const std::vector<PamRule> rules = readPamRules(lines), addedRules = readPamRules(added);
-    for (size_t i = 0; i < rules.size() && rules[i].first < position; ++i)
+    for (size_t i = 0; i < rules.size() && rules[i].first < position; ++i) {
+        const auto isBehind = [&](const PamRule& rule) {
+            return rule.first >= position && rule.isIn(rules[i].stack);
+        };
+        const auto next = std::ranges::find_if(rules, isBehind);
+        // Who is sent to a refusal must not come to the added rules instead.
+        const bool isRefusal = next != rules.end() && next->module.find("pam_deny") != npos;
         changeCounts(lines, rules[i], [&](size_t count) {
             const auto isBetween = [&](const PamRule& rule) {
                 return rule.first > rules[i].first && rule.first < position &&
                        rule.isIn(rules[i].stack);
             };
-            if (count <= size_t(std::ranges::count_if(rules, isBetween))) return count;
+            if (count + isRefusal <= size_t(std::ranges::count_if(rules, isBetween))) return count;
             return count + std::ranges::count(addedRules, rules[i].stack, &PamRule::stack);
         });
+    }
     lines.insert(lines.begin() + position, added.begin(), added.end());
 }
 
