@@ -50,7 +50,8 @@ public:
 private:
     // `test` is without its parentheses. The result has them, or is empty for a range.
     std::string rewriteTest(std::string_view test, bool isClosed);
-    void addRange(const std::string& attribute, std::string_view comparison,
+    // Returns false when the caller can't apply the test.
+    bool addRange(const std::string& attribute, std::string_view comparison,
                   std::string_view value);
     [[noreturn]] void refuse(const char* reason, int code) const;
 
@@ -95,21 +96,24 @@ std::string TestRewriter::rewriteTest(std::string_view test, bool isClosed) {
 
     const std::string comparison(test.substr(start, end - start));
     const std::string value = trim(test.substr(end)) == "*" ? "*" : std::string(test.substr(end));
-    if (!mapping.keywordItem) return "(" + mapping.name + comparison + value + ")";
     const bool isId = attribute == PN::ZORV_UID || attribute == PN::ZORV_GID;
-    if (!isId || comparison.find_first_of("<>") == comparison.npos)
-        return "(keywords" + comparison + mapping.name + ":" + value + ")";
-    addRange(attribute, comparison, value);
+    const bool isRange = isId && comparison.find_first_of("<>") != comparison.npos;
+    // An override can also change an id that the directory has compared.
+    const bool isNoted = isRange && addRange(attribute, comparison, value);
+    if (!mapping.keywordItem) return "(" + mapping.name + comparison + value + ")";
+    if (!isRange) return "(keywords" + comparison + mapping.name + ":" + value + ")";
+    if (!isNoted) refuse("Bad search filter ", LDAP_FILTER_ERROR);
     return {};
 }
 
-void TestRewriter::addRange(const std::string& attribute, std::string_view comparison,
+bool TestRewriter::addRange(const std::string& attribute, std::string_view comparison,
                             std::string_view value) {
     // The caller can only narrow down what the directory finds.
     const bool mustHold = m_enclosing.find_first_not_of('&') == m_enclosing.npos;
     const auto bound = parseNumber<uint32_t>(trim(value));
-    if (!mustHold || !bound) refuse("Bad search filter ", LDAP_FILTER_ERROR);
+    if (!mustHold || !bound) return false;
     m_search.ranges.push_back({attribute, std::string(comparison), *bound});
+    return true;
 }
 
 void TestRewriter::refuse(const char* reason, int code) const {

@@ -224,6 +224,13 @@ TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
     EXPECT_EQ(search("_Uid", "=30001"), Texts());
     for (const char* condition : {"=*", ">=30000"})
         EXPECT_THAT(search("_Uid", condition), testing::IsSupersetOf({"ann", "bob"})) << condition;
+    stopAgent();
+
+    // Here the directory compares the uids, which doesn't know the override.
+    startAgent("rfc2307");
+    emptyCache();
+    EXPECT_THAT(search("_Uid", "<=33000"), testing::Contains("bob"));
+    EXPECT_THAT(search("_Uid", "<=33000"), testing::Not(testing::Contains("ann")));
 }
 
 TEST_F(Listings, ShowTheShellThatWasDecidedAndNotThatOfAnOverride) {
