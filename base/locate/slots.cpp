@@ -13,6 +13,12 @@ Slot<bool(const std::string&)>& isMitRealmSlot() {
     return slot;
 }
 
+Slot<bool(const std::string&)>& isUnknownDomainSlot() {
+    static auto& slot =
+        *new Slot<bool(const std::string&)>([](const std::string&) { return false; });
+    return slot;
+}
+
 Slot<bool(const std::string&)>& isOutBoundTrustSlot() {
     static auto& slot =
         *new Slot<bool(const std::string&)>([](const std::string&) { return false; });

@@ -16,6 +16,10 @@ Slot<bool()>& isShuttingDownSlot();
 // Whether the domain is a Kerberos realm without a directory.
 Slot<bool(const std::string& domain)>& isMitRealmSlot();
 
+// Whether `name` is none of the domains that the agent knows. It may be a UPN suffix with service
+// records of its own.
+Slot<bool(const std::string& name)>& isUnknownDomainSlot();
+
 // Whether the joined domain trusts `domain`, but not the other way round. This host can't read such
 // a domain's directory, and only uses its KDCs.
 Slot<bool(const std::string& domain)>& isOutBoundTrustSlot();

@@ -161,8 +161,9 @@ bool Sweep::servesDomain(const DCInfo& dc) const {
         const std::string forest = lower(loadSettingWithDefault("forest", ""));
         return m_domain != forest || dc.forest == forest;
     }
-    // One KDC may serve several realms.
-    return isMitRealmSlot()(m_domain);
+    // One KDC may serve several realms. And the controllers behind a UPN suffix never name it, so
+    // each search would wait for the silent ones.
+    return isMitRealmSlot()(m_domain) || isUnknownDomainSlot()(m_domain);
 }
 
 void Sweep::rememberDead(const Candidates& candidates) const {

@@ -96,15 +96,19 @@ TEST_F(SweepTest, LeavesOutWhoIsOfNoUse) {
     EXPECT_EQ(blockedServicesText(*getDCInfo("f", Sniff::never)), " KDC");
 }
 
-TEST_F(SweepTest, FindsAKdcOfSeveralRealms) {
-    isMitRealmSlot().fill([](const std::string&) { return true; });
-    for (const char* realm : {"one.test", "two.test"})
-        EXPECT_EQ(
-            SniffList(servers("a"), realm, ServiceType::kdc, GETDC_FLAGS_NONE, Deadline::never())
-                .size(),
-            1u)
-            << realm;
-    isMitRealmSlot().fill({});
+TEST_F(SweepTest, FindsAControllerThatServesUnderOtherNames) {
+    const TestController controller(addressOf('a'));
+    const auto find = [](const char* name) {
+        return SniffList(servers("a"), name, ServiceType::kdc, GETDC_FLAGS_NONE, Deadline::never())
+            .size();
+    };
+    EXPECT_EQ(find("eu.corp.test"), 0u);
+    for (auto* slot : {&isMitRealmSlot(), &isUnknownDomainSlot()}) {
+        slot->fill([](const std::string&) { return true; });
+        for (const char* name : {"one.test", "two.test"}) EXPECT_EQ(find(name), 1u) << name;
+        slot->fill({});
+        networkState().flush();
+    }
 }
 
 TEST_F(SweepTest, BelievesOnlyTheControllerItself) {
