@@ -379,10 +379,13 @@ void TrustDiscovery::addDomainOfZonedUsers(const std::string& name) {
     m_result.entries.push_back(std::move(entry));
 }
 
-// Whether any trust that exists now leads to the domain.
+// Whether any trust that exists now leads to the domain. Only one to a forest leads further than to
+// the trusted domain itself.
 bool TrustDiscovery::isReachable(const std::string& name) const {
-    return std::ranges::any_of(m_waysOut,
-                               [&](const DomainInfo& trust) { return leadsTo(trust, name); });
+    return std::ranges::any_of(m_waysOut, [&](const DomainInfo& trust) {
+        return trust.trustAttributes & TRUST_FOREST_TRANSITIVE ? leadsTo(trust, name)
+                                                               : trust.name == name;
+    });
 }
 
 // Whether a failure has kept this run from learning what became of an entry of the current list.

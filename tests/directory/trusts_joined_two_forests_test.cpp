@@ -147,6 +147,8 @@ TEST_F(Trusts, ThatAreOutboundLeadToTheDomainsOfZonedUsers) {
 
     restartAgent();
     EXPECT_EQ(*getDomainList()->find("eu.other.test"), *domains->find("eu.other.test"));
+    // While the other forest's DNS server starts, each refresh would fail for this one.
+    editZones("sam.delete(profile_dn('User', 'far2'))");
 }
 
 TEST_F(Trusts, ThatCannotBeReachedStayInTheList) {
@@ -264,12 +266,16 @@ TEST_F(UsersOfClosedDomains, AreNotServedAfterItsTrustWasDeleted) {
 }
 
 TEST_F(UsersOfClosedDomains, AreServedAgainWhenAOneWayTrustIsMadeAnew) {
-    const auto makeTrust = [] {
-        inDirectory(R"(sam.add({
+    const auto makeTrust = [](int attributes) {
+        inDirectory(VS(R"(sam.add({
     'dn': 'CN=other.test,CN=System,DC=corp,DC=test', 'objectClass': 'trustedDomain',
-    'trustPartner': 'other.test', 'flatName': 'OTHER', 'trustAttributes': '8', 'trustType': '2',
+    'trustPartner': 'other.test', 'flatName': 'OTHER', 'trustAttributes': '%d', 'trustType': '2',
     'trustDirection': '2', 'securityIdentifier':
-    b'\1\4\0\0\0\0\0\5\x15\0\0\0\1\0\0\0\2\0\0\0\7\0\0\0'}, ['relax:0']))");
+    b'\1\4\0\0\0\0\0\5\x15\0\0\0\1\0\0\0\2\0\0\0\7\0\0\0'}, ['relax:0']))",
+                       attributes));
+    };
+    const auto deleteTrust = [] {
+        inDirectory("sam.delete('CN=other.test,CN=System,DC=corp,DC=test')");
     };
     const auto refreshedNames = [] {
         flushAllCaches();
@@ -278,14 +284,18 @@ TEST_F(UsersOfClosedDomains, AreServedAgainWhenAOneWayTrustIsMadeAnew) {
     };
     editZones("user_profile('eulalia', None, 9300, foreign=True, upn='eulalia@eu.other.test')");
     configure("dns.dc.eu.other.test: dc3.other.test");
-    makeTrust();
+    makeTrust(TRUST_FOREST_TRANSITIVE);
     startAgent();
     goOnline();
     const std::vector<std::string> names = refreshedNames();
     EXPECT_THAT(names, ElementsAre("CORP.TEST", "OTHER.TEST", "EU.OTHER.TEST"));
-    inDirectory("sam.delete('CN=other.test,CN=System,DC=corp,DC=test')");
+    deleteTrust();
     EXPECT_THAT(refreshedNames(), ElementsAre("CORP.TEST"));
-    makeTrust();
+    makeTrust(0);
+    EXPECT_THAT(refreshedNames(), ElementsAre("CORP.TEST", "OTHER.TEST"))
+        << "a trust to one domain leads to no other";
+    deleteTrust();
+    makeTrust(TRUST_FOREST_TRANSITIVE);
     EXPECT_EQ(refreshedNames(), names) << "its forest's other domains come back with it";
 }
 
