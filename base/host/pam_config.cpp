@@ -164,17 +164,17 @@ bool knowsOnlyLocalUsers(const PamRule& rule) {
 
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
-// rules that ask for a password: whoever jumps over those needs none. The jumps of pam_unix itself
-// don't count, since no directory user takes them.
-size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
+// rules that ask for a password: whoever jumps over those needs none. The jumps of the rules for
+// which `admitsOthers` is true don't count, since none of our users takes them.
+size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding,
+                       bool (*admitsOthers)(const PamRule&)) {
     size_t ahead = 0;
     for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
         const PamRule& rule = rules[ahead];
         const bool asksForPassword =
             checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
         if (ahead >= preceding && (!skipped || asksForPassword)) break;
-        skipped =
-            std::max(skipped ? skipped - 1 : 0, knowsOnlyLocalUsers(rule) ? 0 : longestJump(rule));
+        skipped = std::max(skipped ? skipped - 1 : 0, admitsOthers(rule) ? 0 : longestJump(rule));
     }
     return ahead;
 }
@@ -207,8 +207,13 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
     std::vector<PamRule> rules = readPamRules(lines);
     std::erase_if(rules, [](const PamRule& rule) { return !rule.isIn("auth"); });
     const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
-    if (preceding)
-        insertAgentLines(lines, rules[countRulesAhead(rules, preceding) - 1].end, recipe.laterAuth);
+    if (preceding) {
+        const size_t ahead = countRulesAhead(rules, preceding, checksPassword);
+        // A module such as pam_krb5 may know some of our users, and lead them past that place.
+        const size_t later = countRulesAhead(rules, preceding, knowsOnlyLocalUsers);
+        if (later != ahead) insertAgentLines(lines, rules[later - 1].end, recipe.laterAuth);
+        insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
+    }
     insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));
     return lines;
 }

@@ -119,6 +119,7 @@ protected:
         outputOf(
             "cp -a /etc/pam.d /tmp/debian; printf 'root\\nann\\n' >/tmp/root-and-ann;"
             "echo root >/tmp/root; echo daemon >/tmp/daemon; echo ann >/tmp/ann;"
+            "echo somebody >/tmp/somebody;"
             "cp $(find /lib/*/security -name pam_listfile.so) /tmp/pam_ldap.so");
     }
 
@@ -211,12 +212,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "DebianWithGateBehindPamUnix",
              .layout = DEBIAN +
                        insertBeforeRefusal("auth [success=1 default=ignore] " + LIST + "ann")},
-        // As if the LDAP server knew ann. The agent must still be asked about her.
+        // As if the LDAP server knew ann, and somebody else. The agent must be asked about her.
         Case{.name = "DebianWithPamLdapAndPamMount",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",
                                    "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/ann")},
+        Case{.name = "DebianWithPamLdapForOthersAndPamMount",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("common-auth",
+                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/somebody")},
         Case{.name = "DebianWithGateThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",
