@@ -71,14 +71,21 @@ constexpr struct Recipe {
     {ALL_BUT_AUTH, FIRST_AUTH, LATER_AUTH},
 };
 
-void insertAgentLines(Lines& lines, size_t position, unsigned wanted) {
+// For users whom another module has admitted. They go on to the rules behind ours.
+constexpr char GOES_ON[] = "[success=1 default=ignore]";
+
+// `sufficient` is the control of the auth lines that admit users.
+void insertAgentLines(Lines& lines, size_t position, unsigned wanted,
+                      const char* sufficient = "sufficient") {
     Lines added;
     if (wanted & MARKER)
         added.push_back("# lines inserted by Velmora Halvard (" + productVersionText() + ")");
-    for (const ModuleLine& line : MODULE_LINES)
-        if (wanted & line.bit)
-            added.push_back(
-                VS("%-11s%-15s%s%s", line.type, line.control, PAM_MODULE_PATH, line.arguments));
+    for (const ModuleLine& line : MODULE_LINES) {
+        if (!(wanted & line.bit)) continue;
+        const bool admits = line.bit & (AUTH | AUTH_AFTER_OTHERS | GATE);
+        added.push_back(VS("%-11s%-14s %s%s", line.type, admits ? sufficient : line.control,
+                           PAM_MODULE_PATH, line.arguments));
+    }
     insertPamRules(lines, position, added);
 }
 
@@ -164,19 +171,34 @@ bool knowsOnlyLocalUsers(const PamRule& rule) {
 
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
-// rules that ask for a password: whoever jumps over those needs none. The jumps of the rules for
-// which `admitsOthers` is true don't count, since none of our users takes them.
-size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding,
-                       bool (*admitsOthers)(const PamRule&)) {
+// rules that ask for a password: whoever jumps over those needs none. The jumps of these rules
+// themselves don't count, since whom only the agent knows doesn't take them.
+size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     size_t ahead = 0;
     for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
         const PamRule& rule = rules[ahead];
         const bool asksForPassword =
             checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
         if (ahead >= preceding && (!skipped || asksForPassword)) break;
-        skipped = std::max(skipped ? skipped - 1 : 0, admitsOthers(rule) ? 0 : longestJump(rule));
+        skipped = std::max(skipped ? skipped - 1 : 0, checksPassword(rule) ? 0 : longestJump(rule));
     }
     return ahead;
+}
+
+// The number of auth rules ahead of the place to which a module such as pam_krb5 leads those of our
+// users whom it knows; `ahead` when they don't get past that.
+size_t countRulesPassed(const std::vector<PamRule>& rules, size_t ahead) {
+    size_t passed = ahead;
+    for (size_t i = 0; i < ahead; ++i) {
+        if (!checksPassword(rules[i]) || knowsOnlyLocalUsers(rules[i])) continue;
+        const size_t jump = parseNumber<size_t>(actionFor(rules[i], "success")).value_or(0);
+        const size_t end = i + 1 + std::min(jump, rules.size() - i - 1);
+        // Nobody knows here how many rules an included file has.
+        const bool isKnown = std::none_of(rules.begin() + i, rules.begin() + end,
+                                          [](const PamRule& rule) { return rule.isInclude(); });
+        if (isKnown) passed = std::max(passed, end);
+    }
+    return passed;
 }
 
 // Throws ConfFileException when a rule of the agent also refuses users whom the agent doesn't know.
@@ -208,10 +230,10 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
     std::erase_if(rules, [](const PamRule& rule) { return !rule.isIn("auth"); });
     const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
     if (preceding) {
-        const size_t ahead = countRulesAhead(rules, preceding, checksPassword);
-        // A module such as pam_krb5 may know some of our users, and lead them past that place.
-        const size_t later = countRulesAhead(rules, preceding, knowsOnlyLocalUsers);
-        if (later != ahead) insertAgentLines(lines, rules[later - 1].end, recipe.laterAuth);
+        const size_t ahead = countRulesAhead(rules, preceding);
+        const size_t passed = countRulesPassed(rules, ahead);
+        if (passed != ahead && recipe.laterAuth & AUTH_DENY)
+            insertAgentLines(lines, rules[passed - 1].end, recipe.laterAuth, GOES_ON);
         insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
     }
     insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));

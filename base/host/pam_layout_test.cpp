@@ -223,6 +223,33 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("common-auth",
                                    "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/somebody")},
+        Case{.name = "DebianWithPamMountBehindPamLdap",
+             .layout = DEBIAN +
+                       insertFirst("common-auth",
+                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/ann\n"
+                                   "auth optional pam_mount.so")},
+        // The administrator's rule behind the stack refuses her.
+        Case{.name = "DebianWithPamLdapAndSecondFactor",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("common-auth",
+                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/ann") +
+                       append("common-auth", "auth required pam_succeed_if.so quiet user = root"),
+             .joined = ROOT},
+        Case{.name = "DebianWithPamLdapPastAnotherFile",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so\\n@include extra") +
+                       "\nsed -i 's/success=2/success=5/' common-auth; for i in 1 2 3; do echo "
+                       "'auth optional pam_cap.so'; done >extra" +
+                       insertFirst("common-auth",
+                                   "auth [success=6 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/somebody")},
+        Case{.name = "DebianWithGateBeforePamMount",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       "\nsed -i 's/success=2/success=3/; /pam_mount/i auth [success=ignore "
+                       "default=1] " +
+                       LIST + "root' common-auth\n",
+             .joined = ROOT},
         Case{.name = "DebianWithGateThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",
