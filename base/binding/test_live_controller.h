@@ -29,12 +29,19 @@ public:
             clockShift.empty() ? ""
                                : "FAKETIME_DONT_FAKE_MONOTONIC=1 FAKETIME=" + clockShift +
                                      " LD_PRELOAD=$(ls /usr/lib/*/faketime/libfaketime.so.1) ";
-        outputOf(m_on + "setsid -f env " + clock +
-                 "samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
-        for (const char* port : {"389", "88", "53"})
-            outputOf(m_on + "bash -c 'until (exec 3<>/dev/tcp/127.0.0.1/" + port +
-                     ") 2>/dev/null; do sleep 0.02; done'");
-        outputOf(m_on + "bash -c 'until ss -Hlun sport = 389 | grep -q .; do sleep 0.02; done'");
+        const auto tryToStart = [&] {
+            outputOf(m_on + "setsid -f env " + clock +
+                     "samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1");
+            return outputOf(m_on +
+                            "timeout 60 bash -c '"
+                            "for port in 389 88 53; do"
+                            "  until (exec 3<>/dev/tcp/127.0.0.1/$port) 2>/dev/null; do"
+                            "    sleep 0.02; done; done;"
+                            "until ss -Hlun sport = 389 | grep -q .; do sleep 0.02; done;"
+                            "echo serves' || true") == "serves\n";
+        };
+        // On a busy machine, Samba can end while it starts.
+        while (!tryToStart()) stop();
     }
     // Makes the controller accept connections without ever answering.
     void silence() const { outputOf(m_on + "pkill -STOP -f '^samba: task'"); }
