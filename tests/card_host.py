@@ -57,7 +57,9 @@ def start_kdc(controller="dc1", authority="ca", usage=KDC_USAGE, name=None):
     pki("issue", controller, authority, "two", f"/CN={name}", 10, usage,
         "keyUsage=digitalSignature,keyEncipherment", f"subjectAltName=DNS:{name}")
     on_controller("""
-pkill -x samba; while pgrep -x samba >/dev/null; do sleep 0.02; done
+pkill -x samba
+# On a busy machine, its tasks still listen for a moment after it has ended.
+while pgrep -x samba || pgrep -f '^samba: task'; do sleep 0.02; done >/dev/null
 setsid samba $SAMBA_OPTIONS </dev/null >/dev/null 2>&1 &
 for port in 53 88 389; do
   until (exec 3<>/dev/tcp/127.0.0.1/$port) 2>/dev/null; do sleep 0.02; done

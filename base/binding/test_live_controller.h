@@ -15,7 +15,10 @@ public:
         : m_on(getenv(("ON_" + name).c_str()) + std::string(" ")) {}
 
     void stop() const {
-        outputOf(m_on + "sh -c 'pkill -x samba; while pgrep -x samba; do sleep 0.02; done'");
+        // On a busy machine, its tasks still listen for a moment after it has ended.
+        outputOf(m_on +
+                 "sh -c 'pkill -x samba; while pgrep -x samba || pgrep -f \"^samba: task\"; do "
+                 "sleep 0.02; done'");
         // Samba's child servers outlive it, and the next Samba trips over the sockets that they
         // leave behind: it refuses NTLM logons then.
         outputOf(m_on +
