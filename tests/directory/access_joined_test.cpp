@@ -738,15 +738,12 @@ TEST_F(Access, LookUpsKeepWhatIsLearnedMeanwhile) {
     for (const char* news : {"first", "second", ""}) {
         for (const bool isPartial : {false, true}) {
             write("_passwordHash", *news == 's' ? "first" : *news ? "" : "second");
+            if (isPartial)
+                write("_PartialUserInfo", "true");
+            else
+                clock.advance(std::chrono::hours(2));
             meanwhile = [&] { write("_passwordHash", news); };
-            // The background may complete the user before the look-up does.
-            for (int i = 0; i < 5 && meanwhile; ++i) {
-                if (isPartial)
-                    write("_PartialUserInfo", "true");
-                else
-                    clock.advance(std::chrono::hours(2));
-                findUserByUnixName("lou");
-            }
+            findUserByUnixName("lou");
             EXPECT_FALSE(meanwhile);
             EXPECT_EQ(hash(), news) << isPartial;
         }
