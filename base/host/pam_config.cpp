@@ -169,6 +169,11 @@ bool knowsOnlyLocalUsers(const PamRule& rule) {
     return namesModule(rule.module, "pam_unix") || namesModule(rule.module, "pam_unix2");
 }
 
+// Whether the rule asks for a password, or leads to rules that may.
+bool mayAskForPassword(const PamRule& rule) {
+    return checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
+}
+
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
 // rules that ask for a password: whoever jumps over those needs none. The jumps of these rules
@@ -177,17 +182,18 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     size_t ahead = 0;
     for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
         const PamRule& rule = rules[ahead];
-        const bool asksForPassword =
-            checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
-        if (ahead >= preceding && (!skipped || asksForPassword)) break;
+        if (ahead >= preceding && (!skipped || mayAskForPassword(rule))) break;
         skipped = std::max(skipped ? skipped - 1 : 0, checksPassword(rule) ? 0 : longestJump(rule));
     }
     return ahead;
 }
 
 // The number of auth rules ahead of the place to which a module such as pam_krb5 leads those of our
-// users whom it knows; `ahead` when they don't get past that.
+// users whom it knows; `ahead` when they don't get past that. Whom it leads past another rule that
+// asks for a password, it admits without us: he may have none.
 size_t countRulesPassed(const std::vector<PamRule>& rules, size_t ahead) {
+    const size_t furthest =
+        std::find_if(rules.begin() + ahead, rules.end(), mayAskForPassword) - rules.begin();
     size_t passed = ahead;
     for (size_t i = 0; i < ahead; ++i) {
         if (!checksPassword(rules[i]) || knowsOnlyLocalUsers(rules[i])) continue;
@@ -196,7 +202,7 @@ size_t countRulesPassed(const std::vector<PamRule>& rules, size_t ahead) {
         // Nobody knows here how many rules an included file has.
         const bool isKnown = std::none_of(rules.begin() + i, rules.begin() + end,
                                           [](const PamRule& rule) { return rule.isInclude(); });
-        if (isKnown) passed = std::max(passed, end);
+        if (isKnown && end <= furthest) passed = std::max(passed, end);
     }
     return passed;
 }

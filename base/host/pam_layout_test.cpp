@@ -223,12 +223,14 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("common-auth",
                                    "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/somebody")},
+        // As if ann had a smart card: pam_ldap admits her without a password.
         Case{.name = "DebianWithPamMountBehindPamLdap",
              .layout = DEBIAN +
                        insertFirst("common-auth",
                                    "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/ann\n"
-                                   "auth optional pam_mount.so")},
+                                   "auth optional pam_mount.so"),
+             .joined = "ann:ann's ann:wrong root:secret "},
         // The administrator's rule behind the stack refuses her.
         Case{.name = "DebianWithPamLdapAndSecondFactor",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
