@@ -176,16 +176,24 @@ bool mayAskForPassword(const PamRule& rule) {
 
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
-// rules that ask for a password: whoever jumps over those needs none. The jumps of these rules
-// themselves don't count, since whom only the agent knows doesn't take them.
+// rules that ask for a password: whoever jumps over those needs none.
 size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
-    size_t ahead = 0;
-    for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
-        const PamRule& rule = rules[ahead];
-        if (ahead >= preceding && (!skipped || mayAskForPassword(rule))) break;
-        skipped = std::max(skipped ? skipped - 1 : 0, checksPassword(rule) ? 0 : longestJump(rule));
-    }
-    return ahead;
+    const auto countWith = [&](bool jumpsOfPasswordModules) {
+        size_t ahead = 0;
+        for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
+            const PamRule& rule = rules[ahead];
+            if (ahead >= preceding && (!skipped || mayAskForPassword(rule))) break;
+            const bool counts = jumpsOfPasswordModules || !checksPassword(rule);
+            skipped = std::max(skipped ? skipped - 1 : 0, counts ? longestJump(rule) : 0);
+        }
+        return ahead;
+    };
+    // Whom only the agent knows doesn't take the jumps of password modules. So these count only
+    // where ours thereby get in front of the next such module that he comes to.
+    const size_t ahead = countWith(true);
+    const bool isReached = ahead < rules.size() && mayAskForPassword(rules[ahead]) &&
+                           findReachedRules(rules, "user_unknown")[ahead];
+    return isReached ? ahead : countWith(false);
 }
 
 // The number of auth rules ahead of the place to which a module such as pam_krb5 leads those of our

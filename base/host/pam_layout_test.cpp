@@ -231,6 +231,15 @@ INSTANTIATE_TEST_SUITE_P(
                                    "item=user sense=allow file=/tmp/ann\n"
                                    "auth optional pam_mount.so"),
              .joined = "ann:ann's ann:wrong root:secret "},
+        // The administrator's rule behind pam_mount refuses her.
+        Case{.name = "DebianWithSecondFactorBehindPamMount",
+             .layout = DEBIAN +
+                       insertFirst("common-auth",
+                                   "auth [success=4 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/somebody\n"
+                                   "auth optional pam_mount.so\n"
+                                   "auth required pam_succeed_if.so quiet user = root"),
+             .joined = ROOT},
         // The administrator's rule behind the stack refuses her.
         Case{.name = "DebianWithPamLdapAndSecondFactor",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
