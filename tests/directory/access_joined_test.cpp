@@ -738,10 +738,13 @@ TEST_F(Access, LookUpsKeepWhatIsLearnedMeanwhile) {
     for (const char* news : {"first", "second", ""}) {
         for (const bool isPartial : {false, true}) {
             write("_passwordHash", *news == 's' ? "first" : *news ? "" : "second");
-            if (isPartial)
+            if (isPartial) {
+                // The groups that the last look-up has sent for would complete the user too.
+                awaitBackgroundWork();
                 write("_PartialUserInfo", "true");
-            else
+            } else {
                 clock.advance(std::chrono::hours(2));
+            }
             meanwhile = [&] { write("_passwordHash", news); };
             findUserByUnixName("lou");
             EXPECT_FALSE(meanwhile);
