@@ -255,12 +255,11 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("common-auth",
                                    "auth [success=6 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/somebody")},
-        Case{.name = "DebianWithGateBeforePamMount",
+        Case{.name = "DebianWithUsersWhoSkipPamMount",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
-                       "\nsed -i 's/success=2/success=3/; /pam_mount/i auth [success=ignore "
-                       "default=1] " +
-                       LIST + "root' common-auth\n",
-             .joined = ROOT},
+                       "\nsed -i 's/success=2/success=3/; /pam_mount/i auth [success=1 "
+                       "default=ignore] " +
+                       LIST + "ann' common-auth\n"},
         Case{.name = "DebianWithGateThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",

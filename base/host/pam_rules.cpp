@@ -98,6 +98,15 @@ void changeCounts(Lines& lines, const PamRule& rule, const std::function<size_t(
     }
 }
 
+// Whether one of the rules may let a login succeed, or jump over the rule behind them all.
+bool mayGetPast(const std::vector<PamRule>& rules) {
+    for (size_t i = 0; i < rules.size(); ++i)
+        if (rules[i].isInclude() || actionFor(rules[i], "success") == "done" ||
+            longestJump(rules[i]) >= rules.size() - i)
+            return true;
+    return false;
+}
+
 }  // namespace
 
 bool PamRule::isInclude() const { return stack == INCLUDE_ALL || equalNoCase(control, "include"); }
@@ -145,14 +154,17 @@ void insertPamRules(Lines& lines, size_t position, const Lines& added) {
             return rule.first >= position && rule.isIn(rules[i].stack);
         };
         const auto next = std::ranges::find_if(rules, isBehind);
-        // Who is sent to a refusal must not come to the added rules instead.
-        const bool isRefusal = next != rules.end() && next->module.find("pam_deny") != npos;
+        std::vector<PamRule> between;
+        std::copy_if(rules.begin() + i + 1, rules.end(), std::back_inserter(between),
+                     [&](const PamRule& rule) {
+                         return rule.first < position && rule.isIn(rules[i].stack);
+                     });
+        // Who is sent to a refusal must not come to the added rules instead. But where all others
+        // come to it too, he only skips rules such as pam_mount.
+        const bool isRefusal =
+            next != rules.end() && next->module.find("pam_deny") != npos && mayGetPast(between);
         changeCounts(lines, rules[i], [&](size_t count) {
-            const auto isBetween = [&](const PamRule& rule) {
-                return rule.first > rules[i].first && rule.first < position &&
-                       rule.isIn(rules[i].stack);
-            };
-            if (count + isRefusal <= size_t(std::ranges::count_if(rules, isBetween))) return count;
+            if (count + isRefusal <= between.size()) return count;
             return count + std::ranges::count(addedRules, rules[i].stack, &PamRule::stack);
         });
     }
