@@ -189,11 +189,18 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
         return ahead;
     };
     // Whom only the agent knows doesn't take the jumps of password modules. So these count only
-    // where ours thereby get in front of the next such module that he comes to.
-    const size_t ahead = countWith(true);
-    const bool isReached = ahead < rules.size() && mayAskForPassword(rules[ahead]) &&
-                           findReachedRules(rules, "user_unknown")[ahead];
-    return isReached ? ahead : countWith(false);
+    // where ours thereby get in front of the next such module, and he comes there.
+    const size_t ahead = countWith(true), nearest = countWith(false);
+    const auto isPasswordRule = [&](size_t i) {
+        return i < rules.size() && mayAskForPassword(rules[i]);
+    };
+    bool isReached = isPasswordRule(ahead) && findReachedRules(rules, "user_unknown")[ahead];
+    for (size_t i = nearest; i < ahead; ++i) {
+        // Such as pam_localuser, which leads others past pam_unix to pam_sss.
+        const size_t end = i + 1 + longestJump(rules[i]);
+        if (end > ahead && isPasswordRule(end)) isReached = false;
+    }
+    return isReached ? ahead : nearest;
 }
 
 // The number of auth rules ahead of the place to which a module such as pam_krb5 leads those of our

@@ -240,6 +240,16 @@ INSTANTIATE_TEST_SUITE_P(
                                    "auth optional pam_mount.so\n"
                                    "auth required pam_succeed_if.so quiet user = root"),
              .joined = ROOT},
+        Case{.name = "DebianWithLocalUsersForPamUnix",
+             .layout = DEBIAN +
+                       insertFirst("common-auth",
+                                   "auth [success=5 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                                   "item=user sense=allow file=/tmp/somebody\n"
+                                   "auth optional pam_mount.so\n"
+                                   "auth [success=ignore default=1] pam_localuser.so") +
+                       "\nsed -i 's/success=1/success=2/; /pam_deny/i auth [success=1 "
+                       "default=ignore] /tmp/pam_ldap.so onerr=fail item=user sense=allow "
+                       "file=/tmp/somebody' common-auth\n"},
         // The administrator's rule behind the stack refuses her.
         Case{.name = "DebianWithPamLdapAndSecondFactor",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
