@@ -125,11 +125,14 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
     std::vector<bool> reached(rules.size());
     std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
-    for (size_t i = first; i < rules.size(); ++i) {
-        if (!reached[i]) continue;
+    for (size_t i = 0; i < rules.size(); ++i) {
+        // Some stacks lead all but local users past pam_unix.
+        const bool leadsOthers =
+            result == "user_unknown" && namesModule(rules[i].module, "pam_localuser");
+        if (!reached[i] || (i < first && !leadsOthers)) continue;
         std::vector<std::string_view> results = {"success", "auth_err"};
         if (checksPassword(rules[i])) results = {result};
-        if (namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
+        if (i < first || namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
         for (const std::string_view each : results) {
             const std::string action = actionFor(rules[i], each);
             const bool goesOn = action == "ok" || action == "ignore" || action == "reset";

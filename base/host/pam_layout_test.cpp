@@ -283,6 +283,13 @@ INSTANTIATE_TEST_SUITE_P(
              .joined = ROOT},
         Case{.name = "RedHatWithListAtTheEnd",
              .layout = RED_HAT + append("system-auth", "auth required " + LIST + "root")},
+        Case{.name = "RedHatWithListForDirectoryUsers",
+             .layout = RED_HAT +
+                       "sed -i 's|^auth *sufficient.*|auth [default=1 success=ok] pam_localuser.so"
+                       "\\nauth [success=done ignore=ignore default=die] pam_unix.so nullok"
+                       "\\nauth required " +
+                       LIST + "root|' system-auth-ac\n",
+             .joined = ROOT},
         Case{.name = "DebianWithUsersWithoutPassword",
              .layout = DEBIAN + insertFirst("common-auth",
                                             "auth [success=2 default=ignore] " + LIST + "daemon"),
