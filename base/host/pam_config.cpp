@@ -197,7 +197,7 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     const auto isPasswordRule = [&](size_t i) {
         return i < rules.size() && mayAskForPassword(rules[i]);
     };
-    bool isReached = isPasswordRule(ahead) && findReachedRules(rules, "user_unknown")[ahead];
+    bool isReached = isPasswordRule(ahead);
     for (size_t i = nearest; i < ahead; ++i) {
         // Such as pam_localuser, which leads others past pam_unix to pam_sss.
         const size_t end = i + 1 + longestJump(rules[i]);

@@ -250,6 +250,18 @@ INSTANTIATE_TEST_SUITE_P(
                        "\nsed -i 's/success=1/success=2/; /pam_deny/i auth [success=1 "
                        "default=ignore] /tmp/pam_ldap.so onerr=fail item=user sense=allow "
                        "file=/tmp/somebody' common-auth\n"},
+        // The directory users' own branch begins with the administrator's rule.
+        Case{.name = "DebianWithBranchForDirectoryUsers",
+             .layout =
+                 DEBIAN +
+                 "\nsed -i 's/success=1/success=5/; /pam_deny/a auth required pam_succeed_if.so "
+                 "quiet user = root\\nauth [success=1 default=ignore] /tmp/pam_ldap.so onerr=fail "
+                 "item=user sense=allow file=/tmp/somebody\\nauth requisite pam_deny.so' "
+                 "common-auth; sed -i '0,/pam_deny/s/.*pam_deny/auth optional pam_mount.so\\n&/' "
+                 "common-auth\n" +
+                 insertFirst("common-auth",
+                             "auth [success=3 default=ignore] pam_succeed_if.so quiet user = ann"),
+             .joined = ROOT},
         // The administrator's rule behind the stack refuses her.
         Case{.name = "DebianWithPamLdapAndSecondFactor",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
