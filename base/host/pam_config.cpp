@@ -120,8 +120,10 @@ bool canRefuse(const PamRule& rule, std::string_view result) {
 }
 
 // Tells for each auth rule whether a login comes to it when every password module returns `result`.
-// Up to the first of those modules, every rule counts.
-std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result) {
+// Up to the first of those modules, every rule counts, and the jumps there only where
+// `withBranches` is true.
+std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result,
+                                   bool withBranches = false) {
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
     std::vector<bool> reached(rules.size());
     std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
@@ -129,10 +131,11 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
         // Some stacks lead all but local users past pam_unix.
         const bool leadsOthers =
             result == "user_unknown" && namesModule(rules[i].module, "pam_localuser");
-        if (!reached[i] || (i < first && !leadsOthers)) continue;
+        if (!reached[i] || (i < first && !leadsOthers && !withBranches)) continue;
         std::vector<std::string_view> results = {"success", "auth_err"};
         if (checksPassword(rules[i])) results = {result};
-        if (i < first || namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
+        if ((i < first && leadsOthers) || namesModule(rules[i].module, "pam_deny"))
+            results = {"auth_err"};
         for (const std::string_view each : results) {
             const std::string action = actionFor(rules[i], each);
             const bool goesOn = action == "ok" || action == "ignore" || action == "reset";
@@ -197,7 +200,7 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     const auto isPasswordRule = [&](size_t i) {
         return i < rules.size() && mayAskForPassword(rules[i]);
     };
-    bool isReached = isPasswordRule(ahead);
+    bool isReached = isPasswordRule(ahead) && findReachedRules(rules, "user_unknown", true)[ahead];
     for (size_t i = nearest; i < ahead; ++i) {
         // Such as pam_localuser, which leads others past pam_unix to pam_sss.
         const size_t end = i + 1 + longestJump(rules[i]);

@@ -250,6 +250,10 @@ INSTANTIATE_TEST_SUITE_P(
                        "\nsed -i 's/success=1/success=2/; /pam_deny/i auth [success=1 "
                        "default=ignore] /tmp/pam_ldap.so onerr=fail item=user sense=allow "
                        "file=/tmp/somebody' common-auth\n"},
+        Case{.name = "DebianWithAnotherFileBehindTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       "echo 'auth optional pam_cap.so' >extra; sed -i '/pam_deny/a @include "
+                       "extra' common-auth\n"},
         // The directory users' own branch begins with the administrator's rule.
         Case{.name = "DebianWithBranchForDirectoryUsers",
              .layout =
