@@ -119,22 +119,22 @@ bool canRefuse(const PamRule& rule, std::string_view result) {
     return action != "ignore" && action != "ok" && action != "done";
 }
 
+bool passesLocalUsersOnly(const PamRule& rule) { return namesModule(rule.module, "pam_localuser"); }
+
 // Tells for each auth rule whether a login comes to it when every password module returns `result`.
-// Up to the first of those modules, every rule counts, and the jumps there only where
-// `withBranches` is true.
+// Up to the first of those modules every rule counts, and only the jumps of those for which
+// `isBranch` is true.
 std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result,
-                                   bool withBranches = false) {
+                                   bool (*isBranch)(const PamRule&) = nullptr) {
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
     std::vector<bool> reached(rules.size());
     std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
-    for (size_t i = 0; i < rules.size(); ++i) {
-        // Some stacks lead all but local users past pam_unix.
-        const bool leadsOthers =
-            result == "user_unknown" && namesModule(rules[i].module, "pam_localuser");
-        if (!reached[i] || (i < first && !leadsOthers && !withBranches)) continue;
+    for (size_t i = isBranch ? 0 : first; i < rules.size(); ++i) {
+        if (!reached[i] || (i < first && !isBranch(rules[i]))) continue;
         std::vector<std::string_view> results = {"success", "auth_err"};
         if (checksPassword(rules[i])) results = {result};
-        if ((i < first && leadsOthers) || namesModule(rules[i].module, "pam_deny"))
+        if (namesModule(rules[i].module, "pam_deny") ||
+            (i < first && passesLocalUsersOnly(rules[i])))
             results = {"auth_err"};
         for (const std::string_view each : results) {
             const std::string action = actionFor(rules[i], each);
@@ -150,10 +150,15 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
 //
 // A directory user has to get there. So a module behind the refusal of all whom the password
 // modules don't know counts only if it can refuse somebody: then no place is right.
+//
+// Some stacks lead directory users past pam_unix by pam_localuser. Behind that, a module too counts
+// only if it can refuse somebody: who is also a local user no longer gets to rules there.
 size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     const ValueListPtr modules =
         Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
     const std::vector<bool> reachedByOthers = findReachedRules(rules, "user_unknown"),
+                            reachedPastPamUnix =
+                                findReachedRules(rules, "user_unknown", passesLocalUsersOnly),
                             reachedByLocalUsers = findReachedRules(rules, "success");
     size_t count = 0;
     for (size_t i = 0; i < rules.size(); ++i) {
@@ -161,7 +166,7 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
             return namesModule(rules[i].module, module);
         };
         if (std::ranges::none_of(*modules, isNamed)) continue;
-        if (reachedByOthers[i])
+        if (reachedByOthers[i] || (reachedPastPamUnix[i] && canRefuse(rules[i], "auth_err")))
             count = i + 1;
         else if (reachedByLocalUsers[i] && canRefuse(rules[i], "auth_err"))
             throw ConfFileException("directory users would either not reach the auth rule \"" +
@@ -200,7 +205,9 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     const auto isPasswordRule = [&](size_t i) {
         return i < rules.size() && mayAskForPassword(rules[i]);
     };
-    bool isReached = isPasswordRule(ahead) && findReachedRules(rules, "user_unknown", true)[ahead];
+    bool isReached =
+        isPasswordRule(ahead) &&
+        findReachedRules(rules, "user_unknown", [](const PamRule&) { return true; })[ahead];
     for (size_t i = nearest; i < ahead; ++i) {
         // Such as pam_localuser, which leads others past pam_unix to pam_sss.
         const size_t end = i + 1 + longestJump(rules[i]);

@@ -306,6 +306,11 @@ INSTANTIATE_TEST_SUITE_P(
                        "\\nauth required " +
                        LIST + "root|' system-auth-ac\n",
              .joined = ROOT},
+        Case{.name = "RedHatWithPamMountForDirectoryUsers",
+             .layout = RED_HAT +
+                       "sed -i 's|^auth *sufficient.*|auth [default=1 success=ok] pam_localuser.so"
+                       "\\nauth [success=done ignore=ignore default=die] pam_unix.so nullok|; "
+                       "/^auth.*pam_deny/i auth optional pam_mount.so' system-auth-ac\n"},
         Case{.name = "DebianWithUsersWithoutPassword",
              .layout = DEBIAN + insertFirst("common-auth",
                                             "auth [success=2 default=ignore] " + LIST + "daemon"),
