@@ -71,22 +71,16 @@ constexpr struct Recipe {
     {ALL_BUT_AUTH, FIRST_AUTH, LATER_AUTH},
 };
 
-// For users whom another module has admitted. They go on to the rules behind ours.
-constexpr char GOES_ON[] = "[success=1 default=ignore]";
-
-// `sufficient` is the control of the auth lines that admit users.
 void insertAgentLines(Lines& lines, size_t position, unsigned wanted,
-                      const char* sufficient = "sufficient") {
+                      bool isBeforeRefusal = false) {
     Lines added;
     if (wanted & MARKER)
         added.push_back("# lines inserted by Velmora Halvard (" + productVersionText() + ")");
-    for (const ModuleLine& line : MODULE_LINES) {
-        if (!(wanted & line.bit)) continue;
-        const bool admits = line.bit & (AUTH | AUTH_AFTER_OTHERS | GATE);
-        added.push_back(VS("%-11s%-14s %s%s", line.type, admits ? sufficient : line.control,
-                           PAM_MODULE_PATH, line.arguments));
-    }
-    insertPamRules(lines, position, added);
+    for (const ModuleLine& line : MODULE_LINES)
+        if (wanted & line.bit)
+            added.push_back(
+                VS("%-11s%-15s%s%s", line.type, line.control, PAM_MODULE_PATH, line.arguments));
+    insertPamRules(lines, position, added, isBeforeRefusal);
 }
 
 bool callsAgentModule(const std::string& line) {
@@ -119,23 +113,17 @@ bool canRefuse(const PamRule& rule, std::string_view result) {
     return action != "ignore" && action != "ok" && action != "done";
 }
 
-bool passesLocalUsersOnly(const PamRule& rule) { return namesModule(rule.module, "pam_localuser"); }
-
 // Tells for each auth rule whether a login comes to it when every password module returns `result`.
-// Up to the first of those modules every rule counts, and only the jumps of those for which
-// `isBranch` is true.
-std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result,
-                                   bool (*isBranch)(const PamRule&) = nullptr) {
+// Up to the first of those modules, every rule counts.
+std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result) {
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
     std::vector<bool> reached(rules.size());
     std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
-    for (size_t i = isBranch ? 0 : first; i < rules.size(); ++i) {
-        if (!reached[i] || (i < first && !isBranch(rules[i]))) continue;
+    for (size_t i = first; i < rules.size(); ++i) {
+        if (!reached[i]) continue;
         std::vector<std::string_view> results = {"success", "auth_err"};
         if (checksPassword(rules[i])) results = {result};
-        if (namesModule(rules[i].module, "pam_deny") ||
-            (i < first && passesLocalUsersOnly(rules[i])))
-            results = {"auth_err"};
+        if (namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
         for (const std::string_view each : results) {
             const std::string action = actionFor(rules[i], each);
             const bool goesOn = action == "ok" || action == "ignore" || action == "reset";
@@ -150,15 +138,10 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
 //
 // A directory user has to get there. So a module behind the refusal of all whom the password
 // modules don't know counts only if it can refuse somebody: then no place is right.
-//
-// Some stacks lead directory users past pam_unix by pam_localuser. Behind that, a module too counts
-// only if it can refuse somebody: who is also a local user no longer gets to rules there.
 size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     const ValueListPtr modules =
         Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
     const std::vector<bool> reachedByOthers = findReachedRules(rules, "user_unknown"),
-                            reachedPastPamUnix =
-                                findReachedRules(rules, "user_unknown", passesLocalUsersOnly),
                             reachedByLocalUsers = findReachedRules(rules, "success");
     size_t count = 0;
     for (size_t i = 0; i < rules.size(); ++i) {
@@ -166,7 +149,7 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
             return namesModule(rules[i].module, module);
         };
         if (std::ranges::none_of(*modules, isNamed)) continue;
-        if (reachedByOthers[i] || (reachedPastPamUnix[i] && canRefuse(rules[i], "auth_err")))
+        if (reachedByOthers[i])
             count = i + 1;
         else if (reachedByLocalUsers[i] && canRefuse(rules[i], "auth_err"))
             throw ConfFileException("directory users would either not reach the auth rule \"" +
@@ -175,64 +158,41 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     return count;
 }
 
-// Whether only the host's own users pass the rule's module.
-bool knowsOnlyLocalUsers(const PamRule& rule) {
-    return namesModule(rule.module, "pam_unix") || namesModule(rule.module, "pam_unix2");
-}
-
-// Whether the rule asks for a password, or leads to rules that may.
-bool mayAskForPassword(const PamRule& rule) {
-    return checksPassword(rule) || rule.isInclude() || equalNoCase(rule.control, "substack");
+bool isIncluding(const PamRule& rule) {
+    return rule.isInclude() || equalNoCase(rule.control, "substack");
 }
 
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
 // rules that ask for a password: whoever jumps over those needs none.
 size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
-    const auto countWith = [&](bool jumpsOfPasswordModules) {
-        size_t ahead = 0;
-        for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
-            const PamRule& rule = rules[ahead];
-            if (ahead >= preceding && (!skipped || mayAskForPassword(rule))) break;
-            const bool counts = jumpsOfPasswordModules || !checksPassword(rule);
-            skipped = std::max(skipped ? skipped - 1 : 0, counts ? longestJump(rule) : 0);
-        }
-        return ahead;
-    };
-    // Whom only the agent knows doesn't take the jumps of password modules. So these count only
-    // where ours thereby get in front of the next such module, and he comes there.
-    const size_t ahead = countWith(true), nearest = countWith(false);
-    const auto isPasswordRule = [&](size_t i) {
-        return i < rules.size() && mayAskForPassword(rules[i]);
-    };
-    bool isReached =
-        isPasswordRule(ahead) &&
-        findReachedRules(rules, "user_unknown", [](const PamRule&) { return true; })[ahead];
-    for (size_t i = nearest; i < ahead; ++i) {
-        // Such as pam_localuser, which leads others past pam_unix to pam_sss.
-        const size_t end = i + 1 + longestJump(rules[i]);
-        if (end > ahead && isPasswordRule(end)) isReached = false;
+    size_t ahead = 0;
+    for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
+        const PamRule& rule = rules[ahead];
+        const bool asksForPassword = checksPassword(rule) || isIncluding(rule);
+        if (ahead >= preceding && (!skipped || asksForPassword)) break;
+        skipped = std::max(skipped ? skipped - 1 : 0, longestJump(rule));
     }
-    return isReached ? ahead : nearest;
+    return ahead;
 }
 
-// The number of auth rules ahead of the place to which a module such as pam_krb5 leads those of our
-// users whom it knows; `ahead` when they don't get past that. Whom it leads past another rule that
-// asks for a password, it admits without us: he may have none.
-size_t countRulesPassed(const std::vector<PamRule>& rules, size_t ahead) {
-    const size_t furthest =
-        std::find_if(rules.begin() + ahead, rules.end(), mayAskForPassword) - rules.begin();
-    size_t passed = ahead;
-    for (size_t i = 0; i < ahead; ++i) {
-        if (!checksPassword(rules[i]) || knowsOnlyLocalUsers(rules[i])) continue;
-        const size_t jump = parseNumber<size_t>(actionFor(rules[i], "success")).value_or(0);
-        const size_t end = i + 1 + std::min(jump, rules.size() - i - 1);
-        // Nobody knows here how many rules an included file has.
-        const bool isKnown = std::none_of(rules.begin() + i, rules.begin() + end,
-                                          [](const PamRule& rule) { return rule.isInclude(); });
-        if (isKnown && end <= furthest) passed = std::max(passed, end);
+// Our rules may stand behind a pam_deny at which all directory users end, since only others jump
+// over it. Returns the number of auth rules ahead of that pam_deny; 0 when there is none. `ahead`
+// rules precede ours, but only the first `preceding` must.
+size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t preceding, size_t ahead) {
+    const std::vector<bool> reached = findReachedRules(rules, "user_unknown");
+    for (size_t i = preceding; i < ahead; ++i) {
+        const bool isRefusal =
+            namesModule(rules[i].module, "pam_deny") && canRefuse(rules[i], "auth_err");
+        if (!isRefusal || !reached[i]) continue;
+        // Nobody knows here what an included file has.
+        bool isGate = false;
+        for (size_t j = 0; j < i; ++j)
+            isGate |= isIncluding(rules[j]) ||
+                      (!checksPassword(rules[j]) && longestJump(rules[j]) >= i - j);
+        if (!isGate) return i;
     }
-    return passed;
+    return 0;
 }
 
 // Throws ConfFileException when a rule of the agent also refuses users whom the agent doesn't know.
@@ -256,7 +216,7 @@ bool ProcessPAMLine(std::string& line, const char* service) {
 
 }  // namespace
 
-Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
+Lines ProcessPAM_D_File(Lines lines, PamFileKind kind, const std::function<bool()>& isJumpedInto) {
     if (std::ranges::any_of(lines, callsAgentModule)) return lines;
     const auto number = static_cast<size_t>(kind);
     const Recipe& recipe = RECIPES[number < std::size(RECIPES) ? number : 0];
@@ -265,10 +225,10 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind) {
     const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
     if (preceding) {
         const size_t ahead = countRulesAhead(rules, preceding);
-        const size_t passed = countRulesPassed(rules, ahead);
-        if (passed != ahead && recipe.laterAuth & AUTH_DENY)
-            insertAgentLines(lines, rules[passed - 1].end, recipe.laterAuth, GOES_ON);
         insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
+        const size_t refusal = countRulesAheadOfRefusal(rules, preceding, ahead);
+        if (refusal && !isJumpedInto())
+            insertAgentLines(lines, rules[refusal - 1].end, recipe.laterAuth, true);
     }
     insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));
     return lines;

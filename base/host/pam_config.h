@@ -2,6 +2,7 @@
 // of the host's PAM files.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -32,8 +33,12 @@ enum class PamFileKind : int {
 
 // Returns the lines of a file in /etc/pam.d with the agent's lines added. A file that already names
 // the agent's module is returned unchanged. Throws ConfFileException when the auth lines have no
-// place that directory users get to and that bypasses none of the preceding modules.
-Lines ProcessPAM_D_File(Lines lines, PamFileKind kind);
+// place that directory users get to and that bypasses none of the preceding modules. Where rules of
+// other files jump over some of this one, `isJumpedInto`, the lines can't also stand in front of a
+// pam_deny.
+Lines ProcessPAM_D_File(
+    Lines lines, PamFileKind kind,
+    const std::function<bool()>& isJumpedInto = [] { return false; });
 
 // Returns the lines of /etc/pam.conf with the agent's module commented out for the remote-shell
 // services.

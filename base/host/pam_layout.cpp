@@ -74,7 +74,7 @@ void edit(const PamFile& file, Paths& failed) {
     if (!isFile(path)) return;
     LOG(logger, DEBUG, "pam conf %s type(%d)", path.c_str(), static_cast<int>(file.kind));
     const auto addLines = [&](Lines lines) {
-        return ProcessPAM_D_File(std::move(lines), file.kind);
+        return ProcessPAM_D_File(std::move(lines), file.kind, [&] { return isJumpedInto(path); });
     };
     EditOutcome outcome = EditOutcome::failed;
     try {

@@ -240,16 +240,6 @@ INSTANTIATE_TEST_SUITE_P(
                                    "auth optional pam_mount.so\n"
                                    "auth required pam_succeed_if.so quiet user = root"),
              .joined = ROOT},
-        Case{.name = "DebianWithLocalUsersForPamUnix",
-             .layout = DEBIAN +
-                       insertFirst("common-auth",
-                                   "auth [success=5 default=ignore] /tmp/pam_ldap.so onerr=fail "
-                                   "item=user sense=allow file=/tmp/somebody\n"
-                                   "auth optional pam_mount.so\n"
-                                   "auth [success=ignore default=1] pam_localuser.so") +
-                       "\nsed -i 's/success=1/success=2/; /pam_deny/i auth [success=1 "
-                       "default=ignore] /tmp/pam_ldap.so onerr=fail item=user sense=allow "
-                       "file=/tmp/somebody' common-auth\n"},
         Case{.name = "DebianWithAnotherFileBehindTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        "echo 'auth optional pam_cap.so' >extra; sed -i '/pam_deny/a @include "
@@ -265,14 +255,6 @@ INSTANTIATE_TEST_SUITE_P(
                  "common-auth\n" +
                  insertFirst("common-auth",
                              "auth [success=3 default=ignore] pam_succeed_if.so quiet user = ann"),
-             .joined = ROOT},
-        // The administrator's rule behind the stack refuses her.
-        Case{.name = "DebianWithPamLdapAndSecondFactor",
-             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
-                       insertFirst("common-auth",
-                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
-                                   "item=user sense=allow file=/tmp/ann") +
-                       append("common-auth", "auth required pam_succeed_if.so quiet user = root"),
              .joined = ROOT},
         Case{.name = "DebianWithPamLdapPastAnotherFile",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so\\n@include extra") +
@@ -291,6 +273,16 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("common-auth",
                                    "auth [success=ignore default=2] " + LIST + "root"),
              .joined = ROOT},
+        Case{.name = "DebianWithGatePastAnEmptyFile",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("common-auth", "auth [success=2 default=ignore] " + LIST +
+                                                      "ann\n@include extra") +
+                       "touch extra\n",
+             .joined = ROOT},
+        Case{.name = "ServiceThatLeadsToTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("door", "auth [success=ignore default=2] " + LIST + "root"),
+             .joined = ROOT},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithListAtTheEnd",
@@ -299,13 +291,10 @@ INSTANTIATE_TEST_SUITE_P(
              .joined = ROOT},
         Case{.name = "RedHatWithListAtTheEnd",
              .layout = RED_HAT + append("system-auth", "auth required " + LIST + "root")},
-        Case{.name = "RedHatWithListForDirectoryUsers",
-             .layout = RED_HAT +
-                       "sed -i 's|^auth *sufficient.*|auth [default=1 success=ok] pam_localuser.so"
-                       "\\nauth [success=done ignore=ignore default=die] pam_unix.so nullok"
-                       "\\nauth required " +
-                       LIST + "root|' system-auth-ac\n",
-             .joined = ROOT},
+        // pam_usertype leads ann to the refusal, but only past the host's own modules.
+        Case{.name = "AuthselectWithUsersWhoSkipPamSss",
+             .layout = AUTHSELECT + "sed -i '/nullok/{n; s/default=1/default=2/}; /pam_deny/i auth "
+                                    "optional pam_mount.so' ../authselect/system-auth\n"},
         Case{.name = "RedHatWithPamMountForDirectoryUsers",
              .layout = RED_HAT +
                        "sed -i 's|^auth *sufficient.*|auth [default=1 success=ok] pam_localuser.so"

@@ -98,13 +98,13 @@ void changeCounts(Lines& lines, const PamRule& rule, const std::function<size_t(
     }
 }
 
-// Whether one of the rules may let a login succeed, or jump over the rule behind them all.
-bool mayGetPast(const std::vector<PamRule>& rules) {
-    for (size_t i = 0; i < rules.size(); ++i)
-        if (rules[i].isInclude() || actionFor(rules[i], "success") == "done" ||
-            longestJump(rules[i]) >= rules.size() - i)
-            return true;
-    return false;
+// Whether a login goes on behind the rule whatever its module returns.
+bool isOptional(const PamRule& rule) {
+    const auto goesOn = [&](std::string_view result) {
+        const std::string action = actionFor(rule, result);
+        return action == "ok" || action == "ignore";
+    };
+    return goesOn("success") && goesOn("auth_err");
 }
 
 }  // namespace
@@ -147,24 +147,19 @@ size_t longestJump(const PamRule& rule) {
     return longest;
 }
 
-void insertPamRules(Lines& lines, size_t position, const Lines& added) {
+void insertPamRules(Lines& lines, size_t position, const Lines& added, bool isBeforeRefusal) {
     const std::vector<PamRule> rules = readPamRules(lines), addedRules = readPamRules(added);
     for (size_t i = 0; i < rules.size() && rules[i].first < position; ++i) {
-        const auto isBehind = [&](const PamRule& rule) {
-            return rule.first >= position && rule.isIn(rules[i].stack);
-        };
-        const auto next = std::ranges::find_if(rules, isBehind);
-        std::vector<PamRule> between;
-        std::copy_if(rules.begin() + i + 1, rules.end(), std::back_inserter(between),
-                     [&](const PamRule& rule) {
-                         return rule.first < position && rule.isIn(rules[i].stack);
-                     });
-        // Who is sent to a refusal must not come to the added rules instead. But where all others
-        // come to it too, he only skips rules such as pam_mount.
-        const bool isRefusal =
-            next != rules.end() && next->module.find("pam_deny") != npos && mayGetPast(between);
+        size_t between = 0;
+        // Who only jumps over rules such as pam_mount is not sent to the refusal.
+        bool isSentThere = false;
+        for (size_t j = i + 1; j < rules.size() && rules[j].first < position; ++j)
+            if (rules[j].isIn(rules[i].stack)) {
+                ++between;
+                isSentThere |= isBeforeRefusal && !isOptional(rules[j]);
+            }
         changeCounts(lines, rules[i], [&](size_t count) {
-            if (count + isRefusal <= between.size()) return count;
+            if (count + isSentThere <= between) return count;
             return count + std::ranges::count(addedRules, rules[i].stack, &PamRule::stack);
         });
     }

@@ -108,4 +108,23 @@ void checkJumpsOfServices(const std::string& path, const Lines& before, const Li
         }
 }
 
+bool isJumpedInto(const std::string& path) {
+    const PamFiles files = readFiles();
+    const auto file = GetSymLinkPath(path);
+    std::set<const PamRule*> own;
+    for (const auto& [name, rules] : files)
+        if (GetSymLinkPath(PAM_DIRECTORY + name) == file)
+            for (const PamRule& rule : rules) own.insert(&rule);
+    for (const auto& [name, rules] : files) {
+        std::vector<const PamRule*> stack;
+        appendStack(files, name, "auth", {}, stack);
+        for (size_t i = 0; i < stack.size(); ++i) {
+            const size_t end = i + 1 + std::min(longestJump(*stack[i]), stack.size() - i - 1);
+            for (size_t passed = i + 1; passed < end; ++passed)
+                if (!own.contains(stack[i]) && own.contains(stack[passed])) return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace zorv

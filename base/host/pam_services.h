@@ -14,4 +14,7 @@ inline constexpr char PAM_DIRECTORY[] = "/etc/pam.d/";
 // `before`. Rules that only `before` or only `after` has don't count.
 void checkJumpsOfServices(const std::string& path, const Lines& before, const Lines& after);
 
+// Whether auth rules of other files jump over rules of the file `path`.
+bool isJumpedInto(const std::string& path);
+
 }  // namespace zorv
