@@ -91,7 +91,8 @@ TEST_F(DiscoveryInDomain, NoticesThatADeadOneIsBackWithoutWaitingForOneThatHangs
         outputOf(
             "nft 'add table ip firewall; add counter ip firewall tries; "
             "add chain ip firewall out { type filter hook output priority 0; }; "
-            "add rule ip firewall out ip daddr 10.77.2.1 tcp dport 389 counter name tries " +
+            "add rule ip firewall out ip daddr 10.77.2.1 tcp dport 389 tcp flags syn counter name "
+            "tries " +
             verdict + "'");
     };
     const auto tries = [] {
