@@ -50,6 +50,13 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          "#|auth [success=1 default=ignore] pam_listfile.so|# x|auth requisite pam_deny.so|#|"
          "auth sufficient * try_first_pass|" +
              deny + "|" + local},
+        // pam_unix leads directory users who are known to the host as well past pam_wheel.
+        {commonAuth,
+         {"auth [success=2 user_unknown=ignore default=1] pam_unix.so", "auth x pam_wheel.so",
+          "auth requisite pam_deny.so"},
+         "#|auth [success=2 user_unknown=ignore default=1] pam_unix.so|auth x pam_wheel.so|"
+         "auth requisite pam_deny.so|#|auth sufficient * try_first_pass|" +
+             deny},
         {suBesideCommonStack,
          {"auth [success=2] a", rootok, "account a", "auth [default=1] b", "auth c d n=9", local},
          "auth [success=2] a|" + rootok + "|account a|auth [default=1] b|auth c d n=9|#|" + gate +

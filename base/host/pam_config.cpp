@@ -19,6 +19,7 @@ LogCategory logger("util.configfiles");
 // The agent's lines as bits, in the order in which they are written.
 enum AgentLine : unsigned {
     MARKER = 1 << 0,
+    WARNING = 1 << 8,
     AUTH = 1 << 1,
     AUTH_AFTER_OTHERS = 1 << 2,
     GATE = 1 << 3,
@@ -71,16 +72,19 @@ constexpr struct Recipe {
     {ALL_BUT_AUTH, FIRST_AUTH, LATER_AUTH},
 };
 
-void insertAgentLines(Lines& lines, size_t position, unsigned wanted,
-                      bool isBeforeRefusal = false) {
+void insertAgentLines(Lines& lines, size_t position, unsigned wanted) {
     Lines added;
     if (wanted & MARKER)
         added.push_back("# lines inserted by Velmora Halvard (" + productVersionText() + ")");
+    if (wanted & WARNING)
+        added.push_back(
+            "# Velmora Halvard: pam_unix jumps over the next line. Leave the domain before you "
+            "change either, or everybody may be locked out.");
     for (const ModuleLine& line : MODULE_LINES)
         if (wanted & line.bit)
             added.push_back(
                 VS("%-11s%-15s%s%s", line.type, line.control, PAM_MODULE_PATH, line.arguments));
-    insertPamRules(lines, position, added, isBeforeRefusal);
+    insertPamRules(lines, position, added);
 }
 
 bool callsAgentModule(const std::string& line) {
@@ -134,21 +138,23 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
     return reached;
 }
 
+bool mustPrecede(const PamRule& rule) {
+    const ValueListPtr modules =
+        Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
+    return std::ranges::any_of(
+        *modules, [&](const std::string& module) { return namesModule(rule.module, module); });
+}
+
 // The number of auth rules up to the last one that must precede ours; 0 when there is none.
 //
 // A directory user has to get there. So a module behind the refusal of all whom the password
 // modules don't know counts only if it can refuse somebody: then no place is right.
 size_t countPrecedingRules(const std::vector<PamRule>& rules) {
-    const ValueListPtr modules =
-        Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
     const std::vector<bool> reachedByOthers = findReachedRules(rules, "user_unknown"),
                             reachedByLocalUsers = findReachedRules(rules, "success");
     size_t count = 0;
     for (size_t i = 0; i < rules.size(); ++i) {
-        const auto isNamed = [&](const std::string& module) {
-            return namesModule(rules[i].module, module);
-        };
-        if (std::ranges::none_of(*modules, isNamed)) continue;
+        if (!mustPrecede(rules[i])) continue;
         if (reachedByOthers[i])
             count = i + 1;
         else if (reachedByLocalUsers[i] && canRefuse(rules[i], "auth_err"))
@@ -176,21 +182,29 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     return ahead;
 }
 
-// Our rules may stand behind a pam_deny at which all directory users end, since only others jump
-// over it. Returns the number of auth rules ahead of that pam_deny; 0 when there is none. `ahead`
-// rules precede ours, but only the first `preceding` must.
-size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t preceding, size_t ahead) {
-    const std::vector<bool> reached = findReachedRules(rules, "user_unknown");
-    for (size_t i = preceding; i < ahead; ++i) {
-        const bool isRefusal =
-            namesModule(rules[i].module, "pam_deny") && canRefuse(rules[i], "auth_err");
-        if (!isRefusal || !reached[i]) continue;
-        // Nobody knows here what an included file has.
-        bool isGate = false;
-        for (size_t j = 0; j < i; ++j)
-            isGate |= isIncluding(rules[j]) ||
-                      (!checksPassword(rules[j]) && longestJump(rules[j]) >= i - j);
-        if (!isGate) return i;
+// Whether the rule refuses everybody, as pam_deny or pam_faillock's "authfail" does.
+bool isRefusal(const PamRule& rule) {
+    if (namesModule(rule.module, "pam_deny")) return canRefuse(rule, "auth_err");
+    return actionFor(rule, "success") == "die" && actionFor(rule, "ignore") == "die" &&
+           actionFor(rule, "auth_err") == "die";
+}
+
+// In Debian's layout, pam_unix, the rule `first`, jumps over a refusal to our place. When it alone
+// leads there, all directory users end at that refusal. Returns the number of auth rules ahead of
+// it; 0 when other rules decide who comes to our place, or when no module that must precede ours
+// stands between pam_unix and the refusal.
+size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t first, size_t preceding,
+                                size_t ahead) {
+    if (first >= ahead || !namesModule(rules[first].module, "pam_unix") ||
+        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]) ||
+        actionFor(rules[first], "auth_err") != "ignore")
+        return 0;
+    for (size_t i = 0; i < ahead; ++i) {
+        if (i == first) continue;
+        const PamRule& rule = rules[i];
+        if (i > first && isRefusal(rule)) return i < preceding ? 0 : i;
+        const size_t jump = longestJump(rule);
+        if (checksPassword(rule) || isIncluding(rule) || (jump && i + jump >= first)) return 0;
     }
     return 0;
 }
@@ -223,14 +237,24 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind, const std::function<bool(
     std::vector<PamRule> rules = readPamRules(lines);
     std::erase_if(rules, [](const PamRule& rule) { return !rule.isIn("auth"); });
     const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
-    if (preceding) {
-        const size_t ahead = countRulesAhead(rules, preceding);
-        insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
-        const size_t refusal = countRulesAheadOfRefusal(rules, preceding, ahead);
-        if (refusal && !isJumpedInto())
-            insertAgentLines(lines, rules[refusal - 1].end, recipe.laterAuth, true);
+    size_t ahead = preceding ? countRulesAhead(rules, preceding) : 0;
+    const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
+    size_t refusal = countRulesAheadOfRefusal(rules, first, preceding, ahead);
+    if (refusal && isJumpedInto()) refusal = 0;
+    // Modules such as pam_mount refuse nobody, so ours can go ahead of pam_unix. There no jump
+    // leads over them, which would be too long once somebody deletes our lines by hand.
+    const auto isOptional = [](const PamRule& rule) {
+        return equalNoCase(rule.control, "optional");
+    };
+    if (refusal && std::all_of(rules.begin() + first + 1, rules.begin() + refusal, isOptional)) {
+        ahead = first;
+        refusal = 0;
     }
-    insertAgentLines(lines, 0, recipe.top | (preceding ? 0 : recipe.topAuth));
+    if (ahead) insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
+    // A refusal that ends the login is also for whom the agent refuses, so one rule is enough.
+    if (refusal && actionFor(rules[refusal], "auth_err") == "die")
+        insertAgentLines(lines, rules[refusal - 1].end, (recipe.laterAuth | WARNING) & ~AUTH_DENY);
+    insertAgentLines(lines, 0, recipe.top | (ahead ? 0 : recipe.topAuth));
     return lines;
 }
 

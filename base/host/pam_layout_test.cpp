@@ -209,20 +209,50 @@ INSTANTIATE_TEST_SUITE_P(
              .layout = DEBIAN + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithPamMountBeforeTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so")},
+        Case{.name = "DebianWithPamMountBeforeARequiredRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       "sed -i 's/requisite\\(.*pam_deny\\)/required\\1/' common-auth\n"},
+        Case{.name = "DebianWithPamMountAndLinesDeletedByHand",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       "sed -i /pam_cap/d common-auth\n",
+             .change = "sed -i /velmorix/d common-auth",
+             .changeUndoesJoin = true},
+        Case{.name = "DebianWithPamMountOfAPackage",
+             .layout = DEBIAN +
+                       "printf 'Name: Mount\nDefault: yes\nPriority: 128\nAuth-Type: Primary\n"
+                       "Auth:\n\toptional\tpam_mount.so\n' >/usr/share/pam-configs/primary;"
+                       "DEBIAN_FRONTEND=noninteractive pam-auth-update --package;"
+                       "grep -B1 pam_deny common-auth",
+             .change = "DEBIAN_FRONTEND=noninteractive pam-auth-update --package --remove primary;"
+                       "rm /usr/share/pam-configs/primary; ! grep pam_mount common-auth"},
+        Case{.name = "DebianWithPamMountAndPamFaillock",
+             .layout = DEBIAN +
+                       insertBeforeRefusal("auth optional pam_mount.so\\nauth [default=die] "
+                                           "pam_faillock.so authfail") +
+                       "sed -i s/success=2/success=3/ common-auth\n"},
+        Case{.name = "DebianWithListBeforeTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
+                       "sed -i /pam_cap/d common-auth" +
+                       append("common-auth", "auth optional pam_permit.so"),
+             .change = "sed -i /velmorix/d common-auth",
+             .changeUndoesJoin = true},
+        Case{.name = "DebianWithListOfOthersBeforeTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "somebody"),
+             .joined = ROOT},
+        // pam_wheel doesn't know ann here, since only the agent does.
+        Case{.name = "DebianWithPamWheelBeforeTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth [user_unknown=die default=ignore] "
+                                                    "pam_wheel.so use_uid group=adm"),
+             .joined = ROOT},
         Case{.name = "DebianWithGateBehindPamUnix",
              .layout = DEBIAN +
                        insertBeforeRefusal("auth [success=1 default=ignore] " + LIST + "ann")},
-        // As if the LDAP server knew ann, and somebody else. The agent must be asked about her.
+        // As if the LDAP server knew ann too. The agent must be asked about her.
         Case{.name = "DebianWithPamLdapAndPamMount",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",
                                    "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/ann")},
-        Case{.name = "DebianWithPamLdapForOthersAndPamMount",
-             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
-                       insertFirst("common-auth",
-                                   "auth [success=3 default=ignore] /tmp/pam_ldap.so onerr=fail "
-                                   "item=user sense=allow file=/tmp/somebody")},
         // As if ann had a smart card: pam_ldap admits her without a password.
         Case{.name = "DebianWithPamMountBehindPamLdap",
              .layout = DEBIAN +
@@ -263,15 +293,10 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("common-auth",
                                    "auth [success=6 default=ignore] /tmp/pam_ldap.so onerr=fail "
                                    "item=user sense=allow file=/tmp/somebody")},
-        Case{.name = "DebianWithUsersWhoSkipPamMount",
-             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
-                       "\nsed -i 's/success=2/success=3/; /pam_mount/i auth [success=1 "
-                       "default=ignore] " +
-                       LIST + "ann' common-auth\n"},
         Case{.name = "DebianWithGateThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("common-auth",
-                                   "auth [success=ignore default=2] " + LIST + "root"),
+                                   "auth [success=ignore default=1] " + LIST + "root"),
              .joined = ROOT},
         Case{.name = "DebianWithGatePastAnEmptyFile",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
@@ -282,6 +307,11 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "ServiceThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("door", "auth [success=ignore default=2] " + LIST + "root"),
+             .joined = ROOT},
+        Case{.name = "VendorServiceThatLeadsToTheRefusal",
+             .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
+                       insertFirst("door", "auth [success=ignore default=2] " + LIST + "root") +
+                       "mv door /usr/lib/pam.d/\n",
              .joined = ROOT},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},

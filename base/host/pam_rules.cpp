@@ -98,15 +98,6 @@ void changeCounts(Lines& lines, const PamRule& rule, const std::function<size_t(
     }
 }
 
-// Whether a login goes on behind the rule whatever its module returns.
-bool isOptional(const PamRule& rule) {
-    const auto goesOn = [&](std::string_view result) {
-        const std::string action = actionFor(rule, result);
-        return action == "ok" || action == "ignore";
-    };
-    return goesOn("success") && goesOn("auth_err");
-}
-
 }  // namespace
 
 bool PamRule::isInclude() const { return stack == INCLUDE_ALL || equalNoCase(control, "include"); }
@@ -147,22 +138,17 @@ size_t longestJump(const PamRule& rule) {
     return longest;
 }
 
-void insertPamRules(Lines& lines, size_t position, const Lines& added, bool isBeforeRefusal) {
+void insertPamRules(Lines& lines, size_t position, const Lines& added) {
     const std::vector<PamRule> rules = readPamRules(lines), addedRules = readPamRules(added);
-    for (size_t i = 0; i < rules.size() && rules[i].first < position; ++i) {
-        size_t between = 0;
-        // Who only jumps over rules such as pam_mount is not sent to the refusal.
-        bool isSentThere = false;
-        for (size_t j = i + 1; j < rules.size() && rules[j].first < position; ++j)
-            if (rules[j].isIn(rules[i].stack)) {
-                ++between;
-                isSentThere |= isBeforeRefusal && !isOptional(rules[j]);
-            }
+    for (size_t i = 0; i < rules.size() && rules[i].first < position; ++i)
         changeCounts(lines, rules[i], [&](size_t count) {
-            if (count + isSentThere <= between) return count;
+            const auto isBetween = [&](const PamRule& rule) {
+                return rule.first > rules[i].first && rule.first < position &&
+                       rule.isIn(rules[i].stack);
+            };
+            if (count <= size_t(std::ranges::count_if(rules, isBetween))) return count;
             return count + std::ranges::count(addedRules, rules[i].stack, &PamRule::stack);
         });
-    }
     lines.insert(lines.begin() + position, added.begin(), added.end());
 }
 

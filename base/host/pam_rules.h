@@ -42,10 +42,8 @@ std::string actionFor(const PamRule& rule, std::string_view result);
 size_t longestJump(const PamRule& rule);
 
 // Inserts lines with rules in front of the line `position`, which must not be within a rule. Jumps
-// over that place become longer. When a pam_deny is there, `isBeforeRefusal`, so do those that keep
-// users out by leading to it.
-void insertPamRules(Lines& lines, size_t position, const Lines& added,
-                    bool isBeforeRefusal = false);
+// over that place become longer.
+void insertPamRules(Lines& lines, size_t position, const Lines& added);
 // Removes rules with all their lines. Jumps over them become shorter.
 void removePamRules(Lines& lines, const std::function<bool(const PamRule&)>& isRemoved);
 

@@ -1,6 +1,7 @@
 #include "base/host/pam_services.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -14,16 +15,19 @@ namespace zorv {
 
 namespace {
 
-// The rules of each file, by its name in /etc/pam.d.
+// Where libpam looks for the files that /etc/pam.d doesn't have.
+constexpr char VENDOR_DIRECTORY[] = "/usr/lib/pam.d/";
+
+// The rules of each file, by its name in the directory.
 using PamFiles = std::map<std::string, std::vector<PamRule>>;
 using Texts = std::set<std::string>;
 
-PamFiles readFiles() {
+PamFiles readFiles(const std::string& directory = PAM_DIRECTORY) {
     PamFiles files;
-    for (const std::string& name : namesInDirectory(PAM_DIRECTORY)) {
+    for (const std::string& name : namesInDirectory(directory)) {
         if (isOwnFile(name)) continue;
         try {
-            files[name] = readPamRules(splitLines(readFile(PAM_DIRECTORY + name)));
+            files[name] = readPamRules(splitLines(readFile(directory + name)));
         } catch (const SystemException&) {
             // Neither is a directory or a dangling link read by libpam.
         }
@@ -109,7 +113,8 @@ void checkJumpsOfServices(const std::string& path, const Lines& before, const Li
 }
 
 bool isJumpedInto(const std::string& path) {
-    const PamFiles files = readFiles();
+    PamFiles files = readFiles();
+    if (std::filesystem::is_directory(VENDOR_DIRECTORY)) files.merge(readFiles(VENDOR_DIRECTORY));
     const auto file = GetSymLinkPath(path);
     std::set<const PamRule*> own;
     for (const auto& [name, rules] : files)
