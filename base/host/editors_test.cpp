@@ -50,6 +50,13 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          "#|auth [success=1 default=ignore] pam_listfile.so|# x|auth requisite pam_deny.so|#|"
          "auth sufficient * try_first_pass|" +
              deny + "|" + local},
+        {commonAuth,
+         {"auth [success=3 default=ignore] pam_unix.so", "auth x pam_wheel.so",
+          "auth [default=die] pam_faillock.so authfail", "auth requisite pam_deny.so"},
+         "#|auth [success=3 default=ignore] pam_unix.so|auth x pam_wheel.so|"
+         "auth [default=die] pam_faillock.so authfail|auth requisite pam_deny.so|#|"
+         "auth sufficient * try_first_pass|" +
+             deny},
         // pam_unix leads directory users who are known to the host as well past pam_wheel.
         {commonAuth,
          {"auth [success=2 user_unknown=ignore default=1] pam_unix.so", "auth x pam_wheel.so",

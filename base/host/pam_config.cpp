@@ -251,8 +251,10 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind, const std::function<bool(
         refusal = 0;
     }
     if (ahead) insertAgentLines(lines, rules[ahead - 1].end, recipe.laterAuth);
-    // A refusal that ends the login is also for whom the agent refuses, so one rule is enough.
-    if (refusal && actionFor(rules[refusal], "auth_err") == "die")
+    // A pam_deny that ends the login also refuses whom the agent refuses, so one rule is enough.
+    // A pam_faillock would count wrong passwords there, and nothing would reset the count.
+    if (refusal && namesModule(rules[refusal].module, "pam_deny") &&
+        actionFor(rules[refusal], "auth_err") == "die")
         insertAgentLines(lines, rules[refusal - 1].end, (recipe.laterAuth | WARNING) & ~AUTH_DENY);
     insertAgentLines(lines, 0, recipe.top | (ahead ? 0 : recipe.topAuth));
     return lines;
