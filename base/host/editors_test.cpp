@@ -57,11 +57,24 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          "auth [default=die] pam_faillock.so authfail|auth requisite pam_deny.so|#|"
          "auth sufficient * try_first_pass|" +
              deny},
+        {commonAuth,
+         {"auth [success=3 default=ignore] pam_unix.so", "auth x pam_wheel.so",
+          "auth required pam_faillock.so authfail", "auth requisite pam_deny.so"},
+         "#|auth [success=3 default=ignore] pam_unix.so|auth x pam_wheel.so|"
+         "auth required pam_faillock.so authfail|auth requisite pam_deny.so|#|"
+         "auth sufficient * try_first_pass|" +
+             deny},
         // pam_unix leads directory users who are known to the host as well past pam_wheel.
         {commonAuth,
          {"auth [success=2 user_unknown=ignore default=1] pam_unix.so", "auth x pam_wheel.so",
           "auth requisite pam_deny.so"},
          "#|auth [success=2 user_unknown=ignore default=1] pam_unix.so|auth x pam_wheel.so|"
+         "auth requisite pam_deny.so|#|auth sufficient * try_first_pass|" +
+             deny},
+        {commonAuth,
+         {"auth [success=2 authinfo_unavail=1 default=ignore] pam_unix.so", "auth x pam_wheel.so",
+          "auth requisite pam_deny.so"},
+         "#|auth [success=2 authinfo_unavail=1 default=ignore] pam_unix.so|auth x pam_wheel.so|"
          "auth requisite pam_deny.so|#|auth sufficient * try_first_pass|" +
              deny},
         {suBesideCommonStack,

@@ -182,8 +182,9 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     return ahead;
 }
 
-// Whether the rule refuses everybody, as pam_deny or pam_faillock's "authfail" does.
+// Whether the rule refuses everybody, as pam_deny does, or counts a failed login for everybody.
 bool isRefusal(const PamRule& rule) {
+    if (namesModule(rule.module, "pam_faillock") && hasWord(rule.module, "authfail")) return true;
     if (namesModule(rule.module, "pam_deny")) return canRefuse(rule, "auth_err");
     return actionFor(rule, "success") == "die" && actionFor(rule, "ignore") == "die" &&
            actionFor(rule, "auth_err") == "die";
@@ -196,9 +197,10 @@ bool isRefusal(const PamRule& rule) {
 size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t first, size_t preceding,
                                 size_t ahead) {
     if (first >= ahead || !namesModule(rules[first].module, "pam_unix") ||
-        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]) ||
-        actionFor(rules[first], "auth_err") != "ignore")
+        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]))
         return 0;
+    for (const char* result : {"auth_err", "user_unknown", "authinfo_unavail", "default"})
+        if (actionFor(rules[first], result) != "ignore") return 0;
     for (size_t i = 0; i < ahead; ++i) {
         if (i == first) continue;
         const PamRule& rule = rules[i];
