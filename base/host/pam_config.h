@@ -33,9 +33,9 @@ enum class PamFileKind : int {
 
 // Returns the lines of a file in /etc/pam.d with the agent's lines added. A file that already names
 // the agent's module is returned unchanged. Throws ConfFileException when the auth lines have no
-// place that directory users get to and that bypasses none of the preceding modules. When
-// rules of other files jump over some of this one, `isJumpedInto`, the auth lines may have to stay
-// behind a pam_deny that directory users don't pass.
+// place that directory users get to and that bypasses none of the preceding modules. When rules of
+// other files jump over some of this one, `isJumpedInto`, the auth lines may have to stay behind a
+// pam_deny that directory users don't pass.
 Lines ProcessPAM_D_File(
     Lines lines, PamFileKind kind,
     const std::function<bool()>& isJumpedInto = [] { return false; });

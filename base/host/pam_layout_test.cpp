@@ -230,6 +230,8 @@ INSTANTIATE_TEST_SUITE_P(
                        insertBeforeRefusal("auth optional pam_mount.so\\nauth [default=die] "
                                            "pam_faillock.so authfail") +
                        "sed -i s/success=2/success=3/ common-auth\n"},
+        // The jump of pam_unix is then too long by one rule. Without the rule that is appended
+        // here, nobody could log in any more, root included: docs/agent.md warns of that.
         Case{.name = "DebianWithListBeforeTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
                        "sed -i /pam_cap/d common-auth" +
