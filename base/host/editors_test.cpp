@@ -77,6 +77,12 @@ TEST(PamEditor, AddsTheLinesOfEachKindOnce) {
          "#|auth [success=2 authinfo_unavail=1 default=ignore] pam_unix.so|auth x pam_wheel.so|"
          "auth requisite pam_deny.so|#|auth sufficient * try_first_pass|" +
              deny},
+        {commonAuth,
+         {"auth [success=2 maxtries=1 default=ignore] pam_unix.so", "auth x pam_wheel.so",
+          "auth requisite pam_deny.so"},
+         "#|auth [success=2 maxtries=1 default=ignore] pam_unix.so|auth x pam_wheel.so|"
+         "auth requisite pam_deny.so|#|auth sufficient * try_first_pass|" +
+             deny},
         {suBesideCommonStack,
          {"auth [success=2] a", rootok, "account a", "auth [default=1] b", "auth c d n=9", local},
          "auth [success=2] a|" + rootok + "|account a|auth [default=1] b|auth c d n=9|#|" + gate +

@@ -197,10 +197,14 @@ bool isRefusal(const PamRule& rule) {
 size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t first, size_t preceding,
                                 size_t ahead) {
     if (first >= ahead || !namesModule(rules[first].module, "pam_unix") ||
-        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]))
+        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]) ||
+        actionFor(rules[first], "auth_err") != "ignore")
         return 0;
-    for (const char* result : {"auth_err", "user_unknown", "authinfo_unavail", "default"})
-        if (actionFor(rules[first], result) != "ignore") return 0;
+    // Another jump would lead some users past the modules ahead of the refusal.
+    const std::string jump = std::to_string(longestJump(rules[first]));
+    const std::vector<std::string> words = tokenize(rules[first].control, "[]= \t");
+    for (size_t i = 1; i < words.size(); i += 2)
+        if (words[i] != "ignore" && words[i] != jump) return 0;
     for (size_t i = 0; i < ahead; ++i) {
         if (i == first) continue;
         const PamRule& rule = rules[i];
