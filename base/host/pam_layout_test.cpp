@@ -315,6 +315,11 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("door", "auth [success=ignore default=2] " + LIST + "root") +
                        "mv door /usr/lib/pam.d/\n",
              .joined = ROOT},
+        Case{.name = "ServiceWithGateInAnotherDirectory",
+             .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
+                       insertFirst("door", "@include site/gate") + "mkdir site" +
+                       append("site/gate", "auth [success=ignore default=2] " + LIST + "root"),
+             .joined = ROOT},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithListAtTheEnd",

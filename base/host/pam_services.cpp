@@ -18,26 +18,38 @@ namespace {
 // Where libpam looks for the files that /etc/pam.d doesn't have.
 constexpr char VENDOR_DIRECTORY[] = "/usr/lib/pam.d/";
 
-// The rules of each file, by its name in the directory.
+// The rules of each file, by its name in the directory, or by its path if it is elsewhere.
 using PamFiles = std::map<std::string, std::vector<PamRule>>;
 using Texts = std::set<std::string>;
 
+void addFile(PamFiles& files, const std::filesystem::path& directory, const std::string& name) {
+    try {
+        files[name] = readPamRules(splitLines(readFile(directory / name)));
+    } catch (const SystemException&) {
+        // Neither is a directory or a dangling link read by libpam.
+    }
+}
+
 PamFiles readFiles(const std::string& directory = PAM_DIRECTORY) {
     PamFiles files;
-    for (const std::string& name : namesInDirectory(directory)) {
-        if (isOwnFile(name)) continue;
-        try {
-            files[name] = readPamRules(splitLines(readFile(directory + name)));
-        } catch (const SystemException&) {
-            // Neither is a directory or a dangling link read by libpam.
-        }
-    }
+    for (const std::string& name : namesInDirectory(directory))
+        if (!isOwnFile(name)) addFile(files, directory, name);
     return files;
 }
 
 std::string includedFile(const PamRule& rule) {
     const std::string name = substringBefore(rule.module, " ");
     return name.starts_with(PAM_DIRECTORY) ? name.substr(std::size(PAM_DIRECTORY) - 1) : name;
+}
+
+// Adds the files in other directories that the rules lead to.
+void addIncludedFiles(PamFiles& files, const std::vector<PamRule>& rules) {
+    for (const PamRule& rule : rules) {
+        const std::string name = includedFile(rule);
+        if (!rule.isInclude() || files.contains(name)) continue;
+        addFile(files, PAM_DIRECTORY, name);
+        addIncludedFiles(files, files[name]);
+    }
 }
 
 // Appends the rules of one stack of the file, with those of the files that it includes. `including`
@@ -115,6 +127,7 @@ void checkJumpsOfServices(const std::string& path, const Lines& before, const Li
 bool isJumpedInto(const std::string& path) {
     PamFiles files = readFiles();
     if (std::filesystem::is_directory(VENDOR_DIRECTORY)) files.merge(readFiles(VENDOR_DIRECTORY));
+    for (const auto& [name, rules] : files) addIncludedFiles(files, rules);
     const auto file = GetSymLinkPath(path);
     std::set<const PamRule*> own;
     for (const auto& [name, rules] : files)
