@@ -161,7 +161,9 @@ ADSerializer::Reader ADSerializer::at(size_t position) const {
 
 std::optional<size_t> ADSerializer::find(std::string_view name) const {
     for (size_t i = 0; i < size(); ++i)
-        if (equalNoCase(at(i).text(), name)) return i;
+        if (const std::string_view text = at(i).text();
+            text.size() == name.size() && equalNoCase(text, name))
+            return i;
     return std::nullopt;
 }
 
