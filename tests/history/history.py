@@ -510,11 +510,12 @@ def locked_user_is_listed_late(difference, run):
 
 def override_spares_directory_side(difference, run):
     """`members` shows the directory side without asking for it, and nothing else has to fetch it
-    for a group whose members an override sets."""
+    for a group whose members an override sets. So it can be missing there, or old."""
     question, _, old, new = difference
     old, new = old.split(" | "), new.split(" | ")
     return (question.startswith("members") and "member-override" in run.host.settings
-            and "directory:" in (old[0], new[0]) and old[1:] == new[1:])
+            and ("directory:" in (old[0], new[0]) or question.endswith("ops"))
+            and old[1:] == new[1:])
 
 
 def no_unix_user_offline(difference, run):
