@@ -149,10 +149,19 @@ TEST_F(AgentWithTwoControllers, FollowsItsSubnetIntoAnotherSite) {
     const std::string subnet = "CN=10.77.0.2/32,CN=Subnets," + sites;
     inDirectory("sam.add({'dn': '" + subnet + "', 'objectClass': 'subnet', 'siteObject': " +
                 "'CN=Branch," + sites + "'})");
-    outputOf("$ON_DC2 samba-tool drs replicate dc2 dc1 CN=Configuration,DC=corp,DC=test --local "
-             "-s /mnt/etc/smb.conf -U Administrator%$DOMAIN_PASSWORD 2>&1");
+    // While Samba itself is copying the subnet, the command copies nothing, and doesn't wait.
+    outputOf("$ON_DC2 sh -c \"until ldbsearch -H /mnt/private/sam.ldb -s base -b '" + subnet +
+             "' 2>&1 | grep -q siteObject; do samba-tool drs replicate dc2 dc1 "
+             "CN=Configuration,DC=corp,DC=test --local -s /mnt/etc/smb.conf "
+             "-U Administrator%$DOMAIN_PASSWORD 2>&1; done\"");
     m_clock.advance(std::chrono::hours(2));
     refresh();
+    refreshBindings();
+    // The first pass has a controller that was slow to answer asked again on "bg-MAIN", and the
+    // second one moves to it.
+    m_clock.advance(std::chrono::minutes(2));
+    refreshBindings();
+    awaitBackgroundWork();
     refreshBindings();
     EXPECT_EQ(joinedDomain()->site, "Branch");
     EXPECT_EQ(dcBinding()->getServer(), "dc2.corp.test");
