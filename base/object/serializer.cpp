@@ -160,6 +160,7 @@ ADSerializer::Reader ADSerializer::at(size_t position) const {
 }
 
 std::optional<size_t> ADSerializer::find(std::string_view name) const {
+    // Most names differ in length, which spares the call. Each cached fetch comes here many times.
     for (size_t i = 0; i < size(); ++i)
         if (const std::string_view text = at(i).text();
             text.size() == name.size() && equalNoCase(text, name))
