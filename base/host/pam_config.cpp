@@ -164,10 +164,6 @@ size_t countPrecedingRules(const std::vector<PamRule>& rules) {
     return count;
 }
 
-bool isIncluding(const PamRule& rule) {
-    return rule.isInclude() || equalNoCase(rule.control, "substack");
-}
-
 // The number of auth rules ahead of ours. Where one of the preceding rules jumps further, ours go
 // behind the rules that it jumps over, so that they hold for everybody. But they stay ahead of the
 // rules that ask for a password: whoever jumps over those needs none.
@@ -175,7 +171,7 @@ size_t countRulesAhead(const std::vector<PamRule>& rules, size_t preceding) {
     size_t ahead = 0;
     for (size_t skipped = 0; ahead < rules.size(); ++ahead) {
         const PamRule& rule = rules[ahead];
-        const bool asksForPassword = checksPassword(rule) || isIncluding(rule);
+        const bool asksForPassword = checksPassword(rule) || rule.leadsToFile();
         if (ahead >= preceding && (!skipped || asksForPassword)) break;
         skipped = std::max(skipped ? skipped - 1 : 0, longestJump(rule));
     }
@@ -210,7 +206,7 @@ size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t first,
         const PamRule& rule = rules[i];
         if (i > first && isRefusal(rule)) return i < preceding ? 0 : i;
         const size_t jump = longestJump(rule);
-        if (checksPassword(rule) || isIncluding(rule) || (jump && i + jump >= first)) return 0;
+        if (checksPassword(rule) || rule.leadsToFile() || (jump && i + jump >= first)) return 0;
     }
     return 0;
 }

@@ -320,6 +320,20 @@ INSTANTIATE_TEST_SUITE_P(
                        insertFirst("door", "@include site/gate") + "mkdir site" +
                        append("site/gate", "auth [success=ignore default=2] " + LIST + "root"),
              .joined = ROOT},
+        Case{
+            .name = "ServiceWithStackInAnotherDirectory",
+            .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
+                      "mkdir site; sed -i 's/@include common-auth/auth substack site\\/login/' "
+                      "door; echo '@include common-auth' >site/login" +
+                      insertFirst("site/login", "auth [success=ignore default=2] " + LIST + "root"),
+            .joined = ROOT},
+        Case{.name = "ServiceWithJumpPastAnotherDirectory",
+             .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
+                       insertFirst("door", "auth [success=3 default=ignore] " + LIST +
+                                               "root\n@include site/extra") +
+                       "mkdir site; for i in 1 2 3; do echo 'auth optional pam_cap.so'; done "
+                       ">site/extra",
+             .joined = ROOT},
         Case{.name = "SuseWithPamMount",
              .layout = SUSE + append("common-auth", "auth optional pam_mount.so")},
         Case{.name = "DebianWithListAtTheEnd",

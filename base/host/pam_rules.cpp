@@ -101,6 +101,7 @@ void changeCounts(Lines& lines, const PamRule& rule, const std::function<size_t(
 }  // namespace
 
 bool PamRule::isInclude() const { return stack == INCLUDE_ALL || equalNoCase(control, "include"); }
+bool PamRule::leadsToFile() const { return isInclude() || equalNoCase(control, "substack"); }
 
 std::vector<PamRule> readPamRules(const Lines& lines) {
     std::vector<PamRule> rules;

@@ -31,6 +31,8 @@ struct PamRule {
     }
     // Whether the rules of another file stand in this rule's place.
     bool isInclude() const;
+    // Whether the module is another file, whose rules may also be a stack of their own.
+    bool leadsToFile() const;
 };
 
 std::vector<PamRule> readPamRules(const Lines& lines);

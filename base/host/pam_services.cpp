@@ -38,7 +38,7 @@ PamFiles readFiles(const std::string& directory = PAM_DIRECTORY) {
 }
 
 std::string includedFile(const PamRule& rule) {
-    const std::string name = substringBefore(rule.module, " ");
+    const std::string name = rule.module.substr(0, rule.module.find_first_of(" \t"));
     return name.starts_with(PAM_DIRECTORY) ? name.substr(std::size(PAM_DIRECTORY) - 1) : name;
 }
 
@@ -46,7 +46,7 @@ std::string includedFile(const PamRule& rule) {
 void addIncludedFiles(PamFiles& files, const std::vector<PamRule>& rules) {
     for (const PamRule& rule : rules) {
         const std::string name = includedFile(rule);
-        if (!rule.isInclude() || files.contains(name)) continue;
+        if (!rule.leadsToFile() || files.contains(name)) continue;
         addFile(files, PAM_DIRECTORY, name);
         addIncludedFiles(files, files[name]);
     }
@@ -99,6 +99,24 @@ Texts textsOf(const std::vector<PamRule>& rules) {
     return texts;
 }
 
+bool isJumpedInto(const PamFiles& files, const std::string& path) {
+    const auto file = GetSymLinkPath(path);
+    std::set<const PamRule*> own;
+    for (const auto& [name, rules] : files)
+        if (GetSymLinkPath(std::filesystem::path(PAM_DIRECTORY) / name) == file)
+            for (const PamRule& rule : rules) own.insert(&rule);
+    for (const auto& [name, rules] : files) {
+        std::vector<const PamRule*> stack;
+        appendStack(files, name, "auth", {}, stack);
+        for (size_t i = 0; i < stack.size(); ++i) {
+            const size_t end = i + 1 + std::min(longestJump(*stack[i]), stack.size() - i - 1);
+            for (size_t passed = i + 1; passed < end; ++passed)
+                if (!own.contains(stack[i]) && own.contains(stack[passed])) return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 void checkJumpsOfServices(const std::string& path, const Lines& before, const Lines& after) {
@@ -126,23 +144,11 @@ void checkJumpsOfServices(const std::string& path, const Lines& before, const Li
 
 bool isJumpedInto(const std::string& path) {
     PamFiles files = readFiles();
+    // checkJumpsOfServices sees only these. Where they show a jump, it would refuse the edit.
+    if (isJumpedInto(files, path)) return true;
     if (std::filesystem::is_directory(VENDOR_DIRECTORY)) files.merge(readFiles(VENDOR_DIRECTORY));
     for (const auto& [name, rules] : files) addIncludedFiles(files, rules);
-    const auto file = GetSymLinkPath(path);
-    std::set<const PamRule*> own;
-    for (const auto& [name, rules] : files)
-        if (GetSymLinkPath(PAM_DIRECTORY + name) == file)
-            for (const PamRule& rule : rules) own.insert(&rule);
-    for (const auto& [name, rules] : files) {
-        std::vector<const PamRule*> stack;
-        appendStack(files, name, "auth", {}, stack);
-        for (size_t i = 0; i < stack.size(); ++i) {
-            const size_t end = i + 1 + std::min(longestJump(*stack[i]), stack.size() - i - 1);
-            for (size_t passed = i + 1; passed < end; ++passed)
-                if (!own.contains(stack[i]) && own.contains(stack[passed])) return true;
-        }
-    }
-    return false;
+    return isJumpedInto(files, path);
 }
 
 }  // namespace zorv
