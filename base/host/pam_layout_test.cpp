@@ -313,7 +313,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "VendorServiceThatLeadsToTheRefusal",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
                        insertFirst("door", "auth [success=ignore default=2] " + LIST + "root") +
-                       "mv door /usr/lib/pam.d/\n",
+                       "mkdir -p /usr/lib/pam.d; mv door /usr/lib/pam.d/\n",
              .joined = ROOT},
         Case{.name = "ServiceWithGateInAnotherDirectory",
              .layout = DEBIAN + insertBeforeRefusal("auth required " + LIST + "root-and-ann") +
