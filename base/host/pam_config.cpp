@@ -117,16 +117,33 @@ bool canRefuse(const PamRule& rule, std::string_view result) {
     return action != "ignore" && action != "ok" && action != "done";
 }
 
+bool mustPrecede(const PamRule& rule) {
+    const ValueListPtr modules =
+        Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
+    return std::ranges::any_of(
+        *modules, [&](const std::string& module) { return namesModule(rule.module, module); });
+}
+
 // Tells for each auth rule whether a login comes to it when every password module returns `result`.
 // Up to the first of those modules, every rule counts.
 std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::string_view result) {
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
     std::vector<bool> reached(rules.size());
     std::fill_n(reached.begin(), std::min(first + 1, rules.size()), true);
+    // In Debian's packages, modules such as pam_fprintd lead whom they know to the same rule as the
+    // first password module does. Directory users are unknown to them. A list that must precede
+    // ours is different, and so are pam_succeed_if and pam_access: they may name such users.
+    const auto admitsLikeFirst = [&](size_t i) {
+        const size_t jump = longestJump(rules[i]);
+        return jump && i + jump == first + longestJump(rules[first]) && !mustPrecede(rules[i]) &&
+               !namesModule(rules[i].module, "pam_succeed_if") &&
+               !namesModule(rules[i].module, "pam_access") &&
+               actionFor(rules[i], "auth_err") == "ignore";
+    };
     for (size_t i = first; i < rules.size(); ++i) {
         if (!reached[i]) continue;
         std::vector<std::string_view> results = {"success", "auth_err"};
-        if (checksPassword(rules[i])) results = {result};
+        if (checksPassword(rules[i]) || admitsLikeFirst(i)) results = {result};
         if (namesModule(rules[i].module, "pam_deny")) results = {"auth_err"};
         for (const std::string_view each : results) {
             const std::string action = actionFor(rules[i], each);
@@ -136,13 +153,6 @@ std::vector<bool> findReachedRules(const std::vector<PamRule>& rules, std::strin
         }
     }
     return reached;
-}
-
-bool mustPrecede(const PamRule& rule) {
-    const ValueListPtr modules =
-        Props().getValueList(PN::PAM_CONFIG_PRECEDING_AUTHLIBS, DEFAULT_PRECEDING_AUTHLIBS);
-    return std::ranges::any_of(
-        *modules, [&](const std::string& module) { return namesModule(rule.module, module); });
 }
 
 // The number of auth rules up to the last one that must precede ours; 0 when there is none.

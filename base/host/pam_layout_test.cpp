@@ -249,6 +249,23 @@ INSTANTIATE_TEST_SUITE_P(
         Case{.name = "DebianWithGateBehindPamUnix",
              .layout = DEBIAN +
                        insertBeforeRefusal("auth [success=1 default=ignore] " + LIST + "ann")},
+        Case{.name = "DebianWithPamFprintdAndPamMount",
+             .layout = DEBIAN +
+                       insertBeforeRefusal("auth [success=1 default=ignore] pam_fprintd.so") +
+                       append("common-auth", "auth optional pam_mount.so")},
+        // The first rule leads ann past pam_deny to the list, and then to the agent.
+        Case{.name = "DebianWithWayPastTheRefusalAndList",
+             .layout = DEBIAN +
+                       insertBeforeRefusal(
+                           "auth [success=1 default=ignore] pam_succeed_if.so quiet user = ann") +
+                       append("common-auth", "auth required " + LIST + "root-and-ann")},
+        // The list doesn't spare ann her password.
+        Case{.name = "DebianWithGateBehindPamUnixAndPamMount",
+             .layout = DEBIAN +
+                       insertBeforeRefusal("auth [success=2 default=ignore] " + LIST +
+                                           "ann\\nauth [success=1 default=ignore] pam_sss.so") +
+                       "sed -i '/pam_unix/s/success=2/success=3/' common-auth" +
+                       append("common-auth", "auth optional pam_mount.so")},
         // As if the LDAP server knew ann too. The agent must be asked about her.
         Case{.name = "DebianWithPamLdapAndPamMount",
              .layout = DEBIAN + insertBeforeRefusal("auth optional pam_mount.so") +
