@@ -196,27 +196,31 @@ bool isRefusal(const PamRule& rule) {
            actionFor(rule, "auth_err") == "die";
 }
 
-// In Debian's layout, pam_unix, the rule `first`, jumps over a refusal to our place. When it alone
-// leads there, all directory users end at that refusal. Returns the number of auth rules ahead of
-// it; 0 when other rules decide who comes to our place, or when no module that must precede ours
-// stands between pam_unix and the refusal.
-size_t countRulesAheadOfRefusal(const std::vector<PamRule>& rules, size_t first, size_t preceding,
-                                size_t ahead) {
-    if (first >= ahead || !namesModule(rules[first].module, "pam_unix") ||
-        first + 1 + longestJump(rules[first]) != ahead || mustPrecede(rules[first]) ||
-        actionFor(rules[first], "auth_err") != "ignore")
-        return 0;
-    // Another jump would lead some users past the modules ahead of the refusal.
-    const std::string jump = std::to_string(longestJump(rules[first]));
-    const std::vector<std::string> words = tokenize(rules[first].control, "[]= \t");
+// Whether the rule ignores or jumps `count` rules for each result that it names.
+bool onlyJumps(const PamRule& rule, size_t count) {
+    const std::vector<std::string> words = tokenize(rule.control, "[]= \t");
     for (size_t i = 1; i < words.size(); i += 2)
-        if (words[i] != "ignore" && words[i] != jump) return 0;
+        if (words[i] != "ignore" && words[i] != std::to_string(count)) return false;
+    return true;
+}
+
+// In Debian's layout, pam_unix jumps over a refusal to our place, which has `ahead` rules ahead of
+// it. Where nothing else leads there, all directory users end at that refusal. Returns its index;
+// 0 when other rules decide who comes to our place, or when no module that must precede ours
+// stands between pam_unix, the rule `unixRule`, and the refusal.
+size_t findRefusal(const std::vector<PamRule>& rules, size_t unixRule, size_t preceding,
+                   size_t ahead) {
+    if (unixRule >= ahead || !namesModule(rules[unixRule].module, "pam_unix")) return 0;
+    const size_t distance = ahead - unixRule - 1;
+    if (longestJump(rules[unixRule]) != distance || !onlyJumps(rules[unixRule], distance) ||
+        actionFor(rules[unixRule], "auth_err") != "ignore" || mustPrecede(rules[unixRule]))
+        return 0;
     for (size_t i = 0; i < ahead; ++i) {
-        if (i == first) continue;
-        const PamRule& rule = rules[i];
-        if (i > first && isRefusal(rule)) return i < preceding ? 0 : i;
-        const size_t jump = longestJump(rule);
-        if (checksPassword(rule) || rule.leadsToFile() || (jump && i + jump >= first)) return 0;
+        if (i == unixRule) continue;
+        if (i > unixRule && isRefusal(rules[i])) return i < preceding ? 0 : i;
+        const size_t jump = longestJump(rules[i]);
+        const bool leadsPastUnix = jump && i + jump >= unixRule;
+        if (checksPassword(rules[i]) || rules[i].leadsToFile() || leadsPastUnix) return 0;
     }
     return 0;
 }
@@ -251,7 +255,7 @@ Lines ProcessPAM_D_File(Lines lines, PamFileKind kind, const std::function<bool(
     const size_t preceding = recipe.laterAuth ? countPrecedingRules(rules) : 0;
     size_t ahead = preceding ? countRulesAhead(rules, preceding) : 0;
     const size_t first = std::ranges::find_if(rules, checksPassword) - rules.begin();
-    size_t refusal = countRulesAheadOfRefusal(rules, first, preceding, ahead);
+    size_t refusal = findRefusal(rules, first, preceding, ahead);
     if (refusal && isJumpedInto()) refusal = 0;
     // Modules such as pam_mount refuse nobody, so ours can go ahead of pam_unix. There no jump
     // leads over them, which would be too long once somebody deletes our lines by hand.
