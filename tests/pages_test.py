@@ -23,7 +23,7 @@ class Pages(unittest.TestCase):
         self.assertEqual(listed, made)
 
     def test_configuration_keys_are_those_that_are_read(self):
-        sources = [path for folder in ("base", "cardrig", "preflint")
+        sources = [path for folder in ("base", "cardrig", "preflint", "python")
                    for path in (ROOT / folder).rglob("*") if path.suffix in (".cpp", ".h")]
         code = "".join(path.read_text() for path in sources if not path.match("*_test.cpp"))
         used = set(re.findall(r"PN::(\w+)", code))

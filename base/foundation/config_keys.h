@@ -64,6 +64,7 @@ constexpr char QUORAD_PAGED_SEARCH_WAIT_MS[] = "quorad.paged.search.wait.ms";
 constexpr char QUORAD_AUTOEDIT[] = "quorad.autoedit";
 constexpr char QUORAD_CLIENTS_THREADS_STACKSIZE[] = "quorad.clients.threads.stacksize";
 constexpr char QUORAD_CLIENTS_THREADS_PRIORITY[] = "quorad.clients.threads.priority";
+constexpr char ZORVD_SOCKET[] = "quorad.clients.socket";
 constexpr char QUORAD_CACHE_EXPIRES[] = "quorad.cache.expires";
 constexpr char QUORAD_CACHE_EXPIRES_GROUP_MEMBERSHIP[] = "quorad.cache.expires.group.membership";
 constexpr char QUORAD_CACHE_EXPIRES_USER_MEMBERSHIP[] = "quorad.cache.expires.user.membership";
@@ -441,7 +442,6 @@ constexpr char QUORAD_NTLM_ADNTLM_LIST_REFRESH_INTERVAL[] =
     "quorad.ntlm.adntlm.list.refresh.interval";
 constexpr char QUORAD_SKEIN2_RECEIVE_TIMEOUT[] = "quorad.skein2.receive.timeout";
 constexpr char QUORAD_SKEIN2_SEND_TIMEOUT[] = "quorad.skein2.send.timeout";
-constexpr char ZORVD_SOCKET[] = "quorad.clients.socket";
 constexpr char QUORAD_CLIENTS_SOCKET2[] = "quorad.clients.socket2";
 constexpr char QUORAD_CLIENT_IDLE_TIMEOUT[] = "quorad.client.idle.timeout";
 constexpr char QUORAD_CLIENTS_LISTEN_BACKLOG[] = "quorad.clients.listen.backlog";
