@@ -324,6 +324,9 @@ TEST(Configuration, TrustsOnlyFilesOfRoot) {
         CPropsStatus status;
         EXPECT_EQ(LoadProperties("/tmp/conf", status) != nullptr, c.agentStatus == CPROPS_SUCCESS);
         EXPECT_EQ(status, c.agentStatus) << c.what;
+        EXPECT_EQ(LoadPropertiesWithoutSecurity("/tmp/conf", status) != nullptr,
+                  c.agentStatus != CPROPS_MISSING)
+            << c.what;
         EXPECT_EQ(audit.loadFromFile("/tmp/conf"), c.auditStatus) << c.what;
         EXPECT_EQ(audit.getPropertyWithDefault("key", "default"),
                   c.auditStatus == 0 ? "value" : "default")

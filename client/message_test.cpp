@@ -73,6 +73,8 @@ TEST(Message, IsReadAsWritten) {
     MsgWriteAppendKeyValuePair(written, "alone", {});
     MsgWriteInt32(written, 1);
     MsgWriteInt32(written, 2);
+    MsgWriteBool(written, false);
+    MsgWriteBool(written, true);
     ASSERT_EQ(MsgComplete(written), MSG_SUCCESS);
 
     MsgStatus status;
@@ -108,6 +110,9 @@ TEST(Message, IsReadAsWritten) {
     std::array<int32_t, 2> numbers;
     ASSERT_EQ(MsgReadIntArray(message, numbers), MSG_SUCCESS);
     EXPECT_THAT(numbers, ElementsAre(1, 2));
+    std::array<bool, 2> flags;
+    ASSERT_EQ(MsgReadBoolArray(message, flags), MSG_SUCCESS);
+    EXPECT_THAT(flags, ElementsAre(false, true));
     EXPECT_EQ(MsgReadInt32(message, number), MSG_AT_MSG_END);
 }
 

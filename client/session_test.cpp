@@ -351,6 +351,8 @@ TEST(Server, KnowsWhoDemandsWhat) {
         EXPECT_EQ(group, getgid());
         ASSERT_EQ(SessionProcessPid(session, process), SESSION_SUCCESS);
         EXPECT_EQ(process, getpid());
+        SessionClearIdentity(session);
+        EXPECT_EQ(SessionProcessIdentity(session, user, group), SESSION_IDENTITY_UNKNOWN);
         SessionServerSend(session, request(quorad::ControlPing), soon());
     });
     SessionStatus status;

@@ -33,22 +33,23 @@ protected:
         return path;
     }
 
-    // Of the strict and of the lenient function.
+    // Of the strict and of the lenient functions.
     using Results = std::pair<int, int>;
 
     static Results read(const std::string& path) {
         int strict = -1, lenient = -1;
-        close(SecureOpenForReading(path.c_str(), &strict));
-        close(OpenForReading(path.c_str(), &lenient));
+        if (FILE* stream = SecureFOpenForReading(path.c_str(), &strict)) fclose(stream);
+        if (FILE* stream = FOpenForReading(path.c_str(), &lenient)) fclose(stream);
         return {strict, lenient};
     }
 
-    int write(const std::string& path, WriteMode how, const char* text = "new") {
+    int write(const std::string& path, WriteMode how,
+              decltype(SecureFOpenForWriting) openStream = SecureFOpenForWriting) {
         int result = -1;
-        FILE* stream = SecureFOpenForWriting(path.c_str(), 0600, how, &result);
+        FILE* stream = openStream(path.c_str(), 0600, how, &result);
         EXPECT_EQ(stream != nullptr, result == SECURE_OPEN_OK);
         if (stream) {
-            fputs(text, stream);
+            fputs("new", stream);
             fclose(stream);
         }
         return result;
@@ -104,6 +105,11 @@ TEST_F(SecureOpening, Writes) {
     EXPECT_EQ(contentOf(path), "contentnew");
     EXPECT_EQ(write(path, WriteMode::replace), SECURE_OPEN_OK);
     EXPECT_EQ(contentOf(path), "new");
+
+    const std::string shared = make("shared", 0666);
+    EXPECT_EQ(write(shared, WriteMode::append), SECURE_OPEN_WRITABLE_BY_OTHERS);
+    EXPECT_EQ(write(shared, WriteMode::append, FOpenForWriting), SECURE_OPEN_OK);
+    EXPECT_EQ(contentOf(shared), "contentnew");
 
     ASSERT_EQ(mkfifo((folder + "fifo").c_str(), 0644), 0);
     EXPECT_EQ(write(folder + "fifo", WriteMode::append), SECURE_OPEN_NOT_REGULAR);

@@ -539,19 +539,31 @@ TEST_F(CachingBinding, ShowsItsOwnChangesAtOnce) {
 }
 
 TEST_F(CachingBinding, TakesARepeatedChangeWhoseAnswerWasLostForDone) {
-    std::optional<Relay> relay(std::in_place, DC1_ADDRESS);
+    Relay relay(DC1_ADDRESS);
     const BindingPtr binding = administrator();
+    binding->connect();
     const ADObject user("CN=once,CN=Users,DC=corp,DC=test");
     user["objectClass"] = "user";
-    binding->connect();
-    relay->takeTraffic();
-    relay->cutAfter(0);
-    const std::jthread cutter([&] {
-        while (relay->takeTraffic().empty()) std::this_thread::sleep_for(1ms);
-        relay.reset();
-    });
-    binding->add(user);
-    EXPECT_THROW(binding->add(user), LDAPException);
+    const ADObject renamed("CN=twice,CN=Users,DC=corp,DC=test"),
+        moved("CN=twice,OU=Staff,DC=corp,DC=test");
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"add", [&] { binding->add(user); }},
+        {"rename", [&] { binding->rename(user, "twice"); }},
+        {"move", [&] { binding->move(renamed, "OU=Staff,DC=corp,DC=test"); }},
+        {"remove", [&] { binding->remove(moved, TreeDelete::no); }},
+    };
+    for (const auto& [name, change] : changes) {
+        relay.takeTraffic();
+        relay.cutAfter(0);
+        const std::jthread cutter([&] {
+            while (relay.takeTraffic().empty()) std::this_thread::sleep_for(1ms);
+            std::this_thread::sleep_for(20ms);  // until the relay has dropped the answer
+            relay.cutAfter(SIZE_MAX);
+            relay.hangUp();
+        });
+        EXPECT_NO_THROW(change()) << name;
+        EXPECT_THROW(change(), LDAPException) << name;
+    }
 }
 
 }  // namespace

@@ -252,6 +252,14 @@ TEST_F(Find, CanonicalizesServicePrincipalNames) {
         {"host1", ""},
     };
     for (const auto& [spn, expected] : cases) EXPECT_EQ(canonical(spn), expected) << spn;
+
+    // Only the global catalog finds the owner, who is read in its own domain then.
+    const BindingPtr other = getBinding("OTHER.TEST");
+    const CanonicalSpn spn("host/host1");
+    const ADObjectList owners = spn.findObjsWithSpn(*other, *gcBinding(), getBinding, "Computer");
+    ASSERT_EQ(owners.size(), 1u);
+    EXPECT_EQ(owners[0].getString("sAMAccountName"), "host1$");
+    EXPECT_TRUE(spn.findObjsWithSpn(*other, *gcBinding(), nullptr, "Computer").empty());
 }
 
 TEST_F(Find, AsksTheDirectoryWhetherTheMachineAccountIsEnabled) {

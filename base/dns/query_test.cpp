@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/dns/cache.h"
+#include "base/dns/lookup.h"
 #include "base/dns/servers.h"
 #include "base/dns/test_clock.h"
 #include "base/dns/test_name_server.h"
@@ -98,6 +99,8 @@ TEST_F(Query, FindsTheNamesThatDigFinds) {
         if (const HostentPtr found = queryPtr(address)) names.push_back(found->name + ".");
         EXPECT_EQ(names, dig(std::string("-x ") + address)) << address;
     }
+    EXPECT_EQ(FindPtrFromDns("10.0.0.2"), "three.example.test");
+    EXPECT_EQ(FindPtrFromDns("10.0.0.77"), "");
     for (const char* text : {"", "fd00::1", "10.0.0.300", "one.example.test"})
         EXPECT_FALSE(queryPtr(text)) << text;
 }

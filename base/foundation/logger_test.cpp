@@ -229,6 +229,9 @@ TEST_F(LogTest, MemoryRingKeepsTheLatestLines) {
     EXPECT_EQ(memory.substr(end - 5, 5), "00999");
     EXPECT_THAT(memory.substr(0, end), testing::StartsWith("_cbuf "));
     EXPECT_THAT(memory.substr(0, end), Not(HasSubstr("\n\n")));
+
+    reconfigureCircularBuffer(false, "error");
+    EXPECT_FALSE(logger.isLevelEnabled(Logger::DEBUG));
 }
 
 // What was held back must reach the file, however the program ends.

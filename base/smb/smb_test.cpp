@@ -144,6 +144,9 @@ TEST(ErrMaps, FindsTextsAndErrnoValues) {
     const ErrMaps maps = ErrMaps::standard();
     EXPECT_EQ(maps.mapCode("SmbServerException", static_cast<int>(ntstatus::ACCESS_DENIED)),
               EACCES);
+    EXPECT_EQ(maps.mapCode("NetifException", 1006), EHOSTUNREACH);
+    EXPECT_EQ(maps.mapCode("NetifException", ETIMEDOUT), ETIMEDOUT);
+    EXPECT_EQ(maps.mapCode("KerberosException", KRB5KRB_AP_ERR_SKEW), EACCES);
     EXPECT_EQ(maps.mapText("NetifException", ETIMEDOUT), "Connection timed out");
     EXPECT_EQ(maps.mapText("NetifException", 1003), std::nullopt);
     EXPECT_EQ(maps.mapText("KerberosException", KRB5KRB_AP_ERR_REPEAT),

@@ -47,6 +47,16 @@ TEST(SecurityDescriptor, WritesTheSelfRelativeForm) {
     EXPECT_EQ(dacl.marshal(), withDacl("02001c0001000000"
                                        "0000140000000010"
                                        "010100000000000100000000"));
+
+    SecurityDescriptor sacl(1, 0x8000);
+    sacl.setSacl(listOf({{.type = ACEntry::AUDIT, .mask = 1, .sid = EVERYONE}}));
+    EXPECT_EQ(hex(sacl),
+              "01001080"
+              "000000000000000014000000"
+              "00000000"
+              "02001c0001000000"
+              "0200140001000000"
+              "010100000000000100000000");
 }
 
 TEST(SecurityDescriptor, TellsNoListFromAnEmptyOne) {

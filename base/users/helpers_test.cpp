@@ -115,6 +115,16 @@ TEST_F(HelpersTest, InheritsWhatAProfileLacks) {
 
     user["_Uid"] = "4294967296";
     EXPECT_FALSE(users.hasRequiredAttrs(user));
+
+    const ADObject withoutShell = testUser({{"_UnixName", "bob"},
+                                            {"_Uid", "2"},
+                                            {"_Gid", "3"},
+                                            {"_HomeDirectory", "/h"},
+                                            {"_ZoneVisible", "1"},
+                                            {"_SysRights", "1"}});
+    EXPECT_FALSE(users.hasRequiredAttrs(withoutShell));
+    configure("nss.shell.nologin:");
+    EXPECT_TRUE(users.hasRequiredAttrs(withoutShell));
 }
 
 TEST_F(HelpersTest, ExpiresEachListOfMembersByItsOwnAge) {

@@ -11,6 +11,7 @@
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/test_log.h"
 #include "base/schemas/test_sample_zones.h"
+#include "base/trusts/domain_dump.h"
 #include "base/users/attribute_lists.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
@@ -159,6 +160,7 @@ TEST_F(AutoZone, GivesNoIdThatIsAnotherAccounts) {
     EXPECT_EQ(uidFor("S-1-5-21-10-1027-30-1105", "corp"), "29361233");
     EXPECT_EQ(uidFor("S-1-5-21-11-3-31-1105", "twin"), "12584017");
     EXPECT_EQ(autozone::unixIdToSid(12584017), SID("S-1-5-21-11-3-31-1105"));
+    EXPECT_THAT(getDomainListText(""), testing::ContainsRegex("PREFIX ID += 7\n"));
 
     configure("auto.schema.apple_scheme: true");
     const ADObject twin = madeUpUser("twin", "S-1-5-21-10-1027-30-9999");

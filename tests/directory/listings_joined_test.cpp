@@ -194,6 +194,8 @@ TEST_F(Listings, KeepAnUnfinishedGroupAndOpenSearches) {
     EXPECT_EQ(session.search(idle), nullptr);
     EXPECT_NE(session.search(recent), nullptr);
     EXPECT_EQ(addSearch(), idle);
+    session.releaseSearch(recent);
+    EXPECT_EQ(session.search(recent), nullptr);
 }
 
 TEST_F(Listings, OfAClientsSearchEndWithTheLastZone) {
@@ -382,6 +384,8 @@ TEST_F(Listings, EndWithAnErrorWhileAZoneIsMissing) {
         EXPECT_TRUE(refreshUnixGroups(ann));
         EXPECT_THAT(valuesIn(ann, "_unixGroups"), ElementsAre("webteam"));
     }
+    EXPECT_THROW(getUserGroupsByUser(ann), ZORVException);
+    EXPECT_THROW(getUserGroupsByZone(ann), ZORVException);
     editZones("sam.delete(profile_dn('Group', 'webteam', 'web'))");
     EXPECT_THROW(listMap("group"), LDAPException);
     EXPECT_THROW(SessionData().nextItem(DSObjectType_Project), LDAPException);

@@ -107,6 +107,7 @@ TEST_F(MachinePassword, IsChangedAndOldTicketsStayGood) {
 }
 
 TEST_F(MachinePassword, IsChangedAlthoughTheAnswerIsLost) {
+    writeFile("/var/velmorix/httpproxy.cred", "damaged");
     startAgent();
     const std::string before = readFile("/etc/krb5.keytab");
     const RefusedKpasswd datagrams("udp");

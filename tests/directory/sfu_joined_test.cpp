@@ -200,26 +200,29 @@ TEST_F(SfuZone, WritesTheFamilyThatTheDirectoryHas) {
 }
 
 TEST_F(SfuZone, PassesItsAccountsOnToAChildZone) {
-    const std::string top = sampleZoneDN("top");
-    editZones("top = '" + top + R"('
-sam.add({"dn": top, "objectClass": "container", "displayName": "$ZorvZoneVersion9",
-         "description": ["schema:SFU_3_0", "nisdomain:corp"]})
-sam.add({"dn": "CN=Authorization," + top, "objectClass": "msDS-AzAdminManager"})
-application = "CN=SystemAuthorization,CN=Authorization," + top
+    const auto linkTo = [](const std::string& zone) {
+        return "parentLink:" + ldbValue(sampleZoneDN(zone), "objectGUID") + "@corp.test";
+    };
+    const std::string global = linkTo("global");
+    editZones("zone, parent = '" + sampleZoneDN("middle") + "', '" + global + R"('
+sam.add({"dn": zone, "objectClass": "container", "displayName": "$ZorvZoneVersion9",
+         "description": ["schema:SFU_3_0", "nisdomain:corp", parent]})
+sam.add({"dn": "CN=Authorization," + zone, "objectClass": "msDS-AzAdminManager"})
+application = "CN=SystemAuthorization,CN=Authorization," + zone
 sam.add({"dn": application, "objectClass": "msDS-AzApplication",
          "msDS-AzApplicationName": "SystemAuthorization"})
 for kind in "Op", "Task", "Role":
     sam.add({"dn": f"CN=Az{kind}ObjectContainer-SystemAuthorization,{application}",
              "objectClass": "container"})
 add_group("legacy")
-change(account("legacy").dn, msSFU30NisDomain="corp", gidNumber="24900"))");
-    const std::string link = "parentLink:" + ldbValue(top, "objectGUID");
-    applyLdif("dn: " + sampleZoneDN("global") + "\nchangetype: modify\nadd: description\n" +
-              "description: " + link + "@corp.test");
+change(account("legacy").dn, msSFU30NisDomain="corp", gidNumber="40003"))");
+    applyLdif("dn: " + sampleZoneDN("europe") + "\nchangetype: modify\ndelete: description\n" +
+              "description: " + global + "\n-\nadd: description\ndescription: " + linkTo("middle"));
     startAgent("web");
-    EXPECT_EQ(groupEntryByName("legacy"), "legacy:x:24900:");
+    EXPECT_EQ(groupEntryByName("legacy"), "legacy:x:40003:");
+    EXPECT_EQ(groupEntryByName("company"), "") << "has the same gid, but in a farther zone";
     EXPECT_THAT(checkedListing(DSObjectType_Group), testing::IsSupersetOf({"legacy", "staff"}));
-    EXPECT_EQ(passwdEntry(findUserByUID(14001)), "") << "a nearer zone gives ann another uid";
+    EXPECT_EQ(passwdEntry(findUserByUID(14002)), "") << "a nearer zone gives bob another uid";
     EXPECT_FALSE(settingExists("sfudomain"));
     editZones("sam.delete(account('legacy').dn)");
 }

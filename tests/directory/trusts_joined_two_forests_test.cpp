@@ -8,11 +8,13 @@
 #include "base/dns/test_name_server.h"
 #include "base/domains/ntlm_domain_map.h"
 #include "base/foundation/files.h"
+#include "base/schemas/test_sample_zones.h"
 #include "base/users/attribute_lists.h"
 #include "base/users/find.h"
 #include "tests/agent_console/stand_in_daemon.h"
 #include "tests/directory/sample_accounts.h"
 #include "tests/directory/sample_agent.h"
+#include "tests/directory/search_hook.h"
 #include "tests/directory/zone_editing.h"
 
 namespace zorv {
@@ -120,6 +122,26 @@ TEST_F(Trusts, FollowTheConfiguration) {
     EXPECT_THAT(refreshedWith("quorad.ldap.trust.enabled: true\nquorad.excluded.domains: other.*"),
                 ElementsAre("CORP.TEST"));
     EXPECT_EQ(isAltUpnSuffix("far.org"), 0);
+}
+
+TEST_F(Trusts, AreReadAgainWhenTheGlobalCatalogLacksTheirAttributes) {
+    searchHook.fill([](std::string_view filter, Texts& names) {
+        if (containsNoCase(filter, "trustedDomain")) std::erase(names, "trustAttributes");
+    });
+    startAgent();
+    searchHook.fill({});
+    EXPECT_THAT(domainNames(), ElementsAre("CORP.TEST", "OTHER.TEST"));
+}
+
+TEST_F(Trusts, LeadToTheUsersOfAPreferredSuffix) {
+    addForeignUser("pat");
+    outputOf(std::string("$ON_DC3 ldbmodify") + SAMPLE_DATABASE +
+             "<<'END'\ndn: CN=pat,CN=Users,DC=other,DC=test\nchangetype: modify\n"
+             "replace: userPrincipalName\nuserPrincipalName: patricia@far.org\nEND");
+    startAgent();
+    EXPECT_FALSE(isUsable(findPrincipal("patricia", UnixOnly::no, defaultOps)));
+    configure("quorad.preferred.login.domains: far.org");
+    EXPECT_TRUE(isUsable(findPrincipal("patricia", UnixOnly::no, defaultOps)));
 }
 
 TEST_F(Trusts, CannotTakeNamesThatOurForestOrTheAdministratorMaps) {

@@ -169,6 +169,7 @@ TEST_F(Zones, FindTheirObjectsAtEachLevel) {
     EXPECT_THAT(listing(3, DSObjectType_Group),
                 UnorderedElementsAre("staff", "developers", "company", "sysadmins"));
     EXPECT_THAT(listing(0, DSObjectType_Group), ElementsAre());
+    EXPECT_EQ(zones->getSchema(3)->getEnumerationSearch(DSObjectType_Group, 0).size(), 4u);
 
     std::vector<std::string> stored;
     zones->getSchema(3)->populateCache(
@@ -178,10 +179,14 @@ TEST_F(Zones, FindTheirObjectsAtEachLevel) {
     EXPECT_EQ(Props().getInt(PN::QUORAD_ZONE_GROUP_COUNT, 0), 2);
 
     const ADObject ann = plainAccount("ann"), eve = plainAccount("eve");
-    const auto found = zones->getSchema(2)->getExtensionObjects(
-        {ann.toString(), eve.sid().toMSString(), "CN=contact"}, nullptr, defaultOps, ExtType::user);
-    ASSERT_EQ(found.size(), 1);
-    EXPECT_EQ(found[0].getString(PN::ZORV_MANAGEDBY), ann.sid().toDN());
+    for (const char* skips : {"false", "true"}) {
+        configure(VS("quorad.schema.extensions.search.skip.displayname.filter: %s", skips));
+        const auto found = zones->getSchema(2)->getExtensionObjects(
+            {ann.toString(), eve.sid().toMSString(), "CN=contact"}, nullptr, defaultOps,
+            ExtType::user);
+        ASSERT_EQ(found.size(), 1) << skips;
+        EXPECT_EQ(found[0].getString(PN::ZORV_MANAGEDBY), ann.sid().toDN());
+    }
 
     configure("quorad.user.name.max.exceed.disallow: true\nquorad.user.name.max.override: 3");
     EXPECT_NE(profileOf(extended("ann")), "none");
