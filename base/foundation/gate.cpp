@@ -32,11 +32,6 @@ bool Gate::isOccupied() const {
     return m_inside != NOBODY;
 }
 
-bool Gate::isCallerInside() const {
-    const std::lock_guard hold(m_mutex);
-    return m_inside == std::this_thread::get_id();
-}
-
 void Gate::awaitTurn(std::unique_lock<std::mutex>& held, Deadline deadline) {
     const bool isReentered = m_inside == std::this_thread::get_id();
     while (!isReentered && m_inside != NOBODY && !deadline.hasPassed())

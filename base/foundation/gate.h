@@ -38,7 +38,6 @@ public:
     void waitUntilFree(Deadline deadline);
 
     bool isOccupied() const;
-    bool isCallerInside() const;
 
 private:
     void awaitTurn(std::unique_lock<std::mutex>& held, Deadline deadline);
